@@ -1,0 +1,31 @@
+# Each room's tests stand beside its code and form one program; every test runs in a process of
+# its own, since much of the library's state lives as long as its process.
+enable_testing()
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+set(test_folders ${CMAKE_SOURCE_DIR}/tests)
+file(GLOB rooms ${CMAKE_SOURCE_DIR}/src/*)
+list(APPEND test_folders ${rooms})
+foreach(folder ${test_folders})
+  file(GLOB test_sources CONFIGURE_DEPENDS ${folder}/*_test.cpp)
+  if(test_sources)
+    get_filename_component(room ${folder} NAME)
+    set(program ${room}_tests)
+    add_executable(${program} ${test_sources})
+    target_link_libraries(${program} PRIVATE zop_rooms GTest::gtest GTest::gmock GTest::gtest_main)
+    target_compile_definitions(${program} PRIVATE ZOP_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+    gtest_discover_tests(${program} TEST_PREFIX "${room}: " DISCOVERY_TIMEOUT 60
+                         PROPERTIES TIMEOUT 120)
+  endif()
+endforeach()
+
+# Readers of outside bytes are driven by fuzzers (NAME_fuzz.cpp with LLVMFuzzerTestOneInput). Here
+# each runs over its seed corpus tests/corpus/NAME and changed copies of it for a few seconds.
+file(GLOB_RECURSE fuzz_sources CONFIGURE_DEPENDS src/*_fuzz.cpp)
+foreach(source ${fuzz_sources})
+  get_filename_component(name ${source} NAME_WE)
+  add_executable(${name} ${source} tests/fuzz_driver.cpp)
+  target_link_libraries(${name} PRIVATE zop_rooms)
+  add_test(NAME "fuzz: ${name}" COMMAND ${name} ${CMAKE_SOURCE_DIR}/tests/corpus/${name} 3)
+endforeach()

@@ -1,0 +1,152 @@
+// platform.h
+// All that the library asks of the operating system, except sockets (sockets.h). The files
+// posix_*.cpp in this folder supply it; system headers for these matters are included nowhere else.
+//
+// Texts are UTF-8 here; base/system_names.h turns 16-bit names and paths into them. Operations
+// answer errors in the numbers of platform/error_numbers.h, never in the system's own.
+#pragma once
+
+#include <cstdio>
+#include <ctime>
+#include <string>
+#include <vector>
+
+#include "platform/types.h"
+
+namespace platform {
+
+// ---- Notices ---------------------------------------------------------------------------------
+// What the library does when it is loaded, when a thread that used it ends, and when it is
+// unloaded or the process ends. The room at the top supplies this one record.
+struct LibraryNotices {
+  void (*load)();
+  void (*thread_end)();
+  void (*unload)();
+};
+extern const LibraryNotices library_notices;
+
+// Makes sure that the calling thread's end is noticed. Cheap after the first call.
+void watch_thread_end();
+
+// ---- Threads ---------------------------------------------------------------------------------
+// The system's number of the calling thread; fits 32 bits and is reused after its end.
+u32 thread_number();
+
+// A recursive lock. Set up with section_init before use; zeroed storage is not a valid lock.
+struct alignas(8) Section {
+  unsigned char storage[48];
+};
+void section_init(Section* section);
+void section_enter(Section* section);
+void section_leave(Section* section);
+void section_delete(Section* section);
+
+// A slot with one value a thread; the system calls no destructors for it. false: none left.
+bool thread_slot_create(u32* slot);
+bool thread_slot_delete(u32 slot);
+bool thread_slot_set(u32 slot, void* value);
+void* thread_slot_get(u32 slot);
+
+// A thread that others can wait for. The record is shared: each holder releases it once.
+struct Thread;
+using ThreadRoutine = u32 (*)(void* argument);
+Thread* thread_start(ThreadRoutine routine, void* argument, u64 stack_size);  // null: not started
+u32 thread_number_of(const Thread* thread);
+// Waits until it ends, at most timeout_ms (-1 without limit); false when the time ran out.
+bool thread_wait(Thread* thread, i32 timeout_ms, u32* exit_code);
+bool thread_cancel(Thread* thread);  // acts when the thread reaches a cancellation point
+void thread_release(Thread* thread);
+[[noreturn]] void thread_exit(u32 exit_code);  // unwinds the stack
+
+// ---- Services that tests replace -------------------------------------------------------------
+struct HostEntry {
+  std::string name;
+  std::vector<std::string> aliases;
+  i32 family = 0;                      // 2 for IPv4, 23 for IPv6
+  std::vector<std::string> addresses;  // raw bytes in network order
+};
+struct ServiceEntry {
+  std::string name;
+  std::vector<std::string> aliases;
+  u16 port = 0;  // in network byte order
+  std::string protocol;
+};
+
+// The library calls the functions below this record; they go through it. A test stores its own
+// function in a slot and puts the old one back.
+struct Services {
+  i64 (*wall_clock_ns)();                // since 1970
+  i64 (*monotonic_ns)();                 // never set back
+  void (*sleep_until_ns)(i64 deadline);  // on the monotonic clock, whole in spite of signals
+  const char* (*environment)(const char* name);  // null when not set
+  void* (*open_library)(const char* name);       // null: see last_system_error
+  void* (*library_function)(void* library, const char* name);
+  bool (*close_library)(void* library);
+  i32 (*host_by_name)(const char* name, i32 family, HostEntry* entry);  // 0 or a WSA number
+  i32 (*host_by_address)(const void* address, i32 length, i32 family, HostEntry* entry);
+  i32 (*service_by_name)(const char* name, const char* protocol, ServiceEntry* entry);
+  i32 (*service_by_port)(u16 port, const char* protocol, ServiceEntry* entry);
+  bool (*own_host_name)(std::string* name);
+};
+extern Services services;
+
+// ---- Time ------------------------------------------------------------------------------------
+inline i64 wall_clock_ns() { return services.wall_clock_ns(); }
+inline i64 monotonic_ns() { return services.monotonic_ns(); }
+void sleep_ms(i64 milliseconds);
+
+// One deadline for a call with a time limit, kept through every retry.
+class Deadline {
+ public:
+  explicit Deadline(i32 timeout_ms)  // below 0: none
+      : end_ns_(timeout_ms < 0 ? -1 : monotonic_ns() + i64{timeout_ms} * 1'000'000) {}
+  bool unlimited() const { return end_ns_ < 0; }
+  // What is left in whole milliseconds, rounded up; 0 when the time is over, -1 without limit.
+  i32 remaining_ms() const;
+
+ private:
+  i64 end_ns_;
+};
+
+// ---- Environment and process -----------------------------------------------------------------
+inline const char* environment(const char* name) { return services.environment(name); }
+bool set_environment(const char* name, const char* value);  // null or "" removes it
+u32 process_number();
+std::vector<std::string> process_arguments();
+
+// ---- Libraries loaded at run time ------------------------------------------------------------
+inline void* open_library(const char* name) { return services.open_library(name); }
+inline void* library_function(void* library, const char* name) {
+  return services.library_function(library, name);
+}
+inline bool close_library(void* library) { return services.close_library(library); }
+std::string library_path(void* library);  // empty when it cannot be had
+i32 last_system_error();                  // the calling thread's last failure of this section
+std::string last_system_error_text();
+
+// ---- Files -----------------------------------------------------------------------------------
+// The stream is not inherited by child processes. On failure null and errno in runtime numbers.
+std::FILE* open_file(const char* path, const char* mode);
+i64 file_size(std::FILE* stream);  // -1 when it cannot be had
+
+// ---- Names -----------------------------------------------------------------------------------
+inline i32 host_by_name(const char* name, i32 family, HostEntry* entry) {
+  return services.host_by_name(name, family, entry);
+}
+inline i32 host_by_address(const void* address, i32 length, i32 family, HostEntry* entry) {
+  return services.host_by_address(address, length, family, entry);
+}
+inline i32 service_by_name(const char* name, const char* protocol, ServiceEntry* entry) {
+  return services.service_by_name(name, protocol, entry);
+}
+inline i32 service_by_port(u16 port, const char* protocol, ServiceEntry* entry) {
+  return services.service_by_port(port, protocol, entry);
+}
+inline bool own_host_name(std::string* name) { return services.own_host_name(name); }
+
+// ---- Error numbers ---------------------------------------------------------------------------
+i32 runtime_error(i32 system_errno);                // as platform/error_numbers.h has it
+i32 system_errno(i32 runtime_error);                // and back
+std::string runtime_error_text(i32 runtime_error);  // empty for a number without a text
+
+}  // namespace platform

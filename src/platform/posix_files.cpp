@@ -1,0 +1,21 @@
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <string>
+
+#include "platform/platform.h"
+
+namespace platform {
+
+std::FILE* open_file(const char* path, const char* mode) {
+  std::FILE* stream = std::fopen(path, (std::string(mode) + "e").c_str());
+  if (stream == nullptr) errno = runtime_error(errno);
+  return stream;
+}
+
+i64 file_size(std::FILE* stream) {
+  struct stat status;
+  return fstat(fileno(stream), &status) == 0 ? i64{status.st_size} : -1;
+}
+
+}  // namespace platform

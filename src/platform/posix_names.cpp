@@ -1,0 +1,112 @@
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <unistd.h>
+
+#include <vector>
+
+#include "platform/error_numbers.h"
+#include "platform/platform.h"
+#include "platform/posix_services.h"
+
+namespace platform {
+namespace {
+
+constexpr i32 kFamilyIPv4 = 2;
+constexpr i32 kFamilyIPv6 = 23;
+
+int system_family(i32 family) { return family == kFamilyIPv6 ? AF_INET6 : AF_INET; }
+
+// h_errno counts its four answers from 1 in the order of WSAHOST_NOT_FOUND and the next three.
+i32 lookup_error(int resolver_error) {
+  const bool known = resolver_error >= HOST_NOT_FOUND && resolver_error <= NO_DATA;
+  return known ? WSAHOST_NOT_FOUND + resolver_error - HOST_NOT_FOUND : WSANO_RECOVERY;
+}
+
+std::vector<std::string> texts_of(char** list) {
+  std::vector<std::string> texts;
+  for (; list != nullptr && *list != nullptr; list++) texts.emplace_back(*list);
+  return texts;
+}
+
+void copy_entry(const hostent& host, HostEntry* entry) {
+  entry->name = host.h_name;
+  entry->aliases = texts_of(host.h_aliases);
+  entry->family = host.h_addrtype == AF_INET6 ? kFamilyIPv6 : kFamilyIPv4;
+  entry->addresses.clear();
+  for (char** address = host.h_addr_list; *address != nullptr; address++) {
+    entry->addresses.emplace_back(*address, static_cast<std::size_t>(host.h_length));
+  }
+}
+
+void copy_entry(const servent& service, ServiceEntry* entry) {
+  entry->name = service.s_name;
+  entry->aliases = texts_of(service.s_aliases);
+  entry->port = static_cast<u16>(service.s_port);
+  entry->protocol = service.s_proto;
+}
+
+// Repeats a reentrant lookup with a larger buffer until its answer fits.
+template <typename Record, typename Lookup, typename Entry>
+i32 look_up(Lookup lookup, Entry* entry) {
+  std::vector<char> buffer(1024);
+  for (;;) {
+    Record record;
+    Record* result = nullptr;
+    int resolver_error = HOST_NOT_FOUND;
+    const int code = lookup(&record, buffer.data(), buffer.size(), &result, &resolver_error);
+    if (code == ERANGE) {
+      buffer.resize(buffer.size() * 2);
+      continue;
+    }
+    if (code != 0 || result == nullptr) return lookup_error(resolver_error);
+    copy_entry(*result, entry);
+    return 0;
+  }
+}
+
+}  // namespace
+
+i32 posix_host_by_name(const char* name, i32 family, HostEntry* entry) {
+  return look_up<hostent>(
+      [=](hostent* record, char* buffer, std::size_t size, hostent** result, int* error) {
+        return gethostbyname2_r(name, system_family(family), record, buffer, size, result, error);
+      },
+      entry);
+}
+
+i32 posix_host_by_address(const void* address, i32 length, i32 family, HostEntry* entry) {
+  return look_up<hostent>(
+      [=](hostent* record, char* buffer, std::size_t size, hostent** result, int* error) {
+        return gethostbyaddr_r(address, static_cast<socklen_t>(length), system_family(family),
+                               record, buffer, size, result, error);
+      },
+      entry);
+}
+
+i32 posix_service_by_name(const char* name, const char* protocol, ServiceEntry* entry) {
+  const i32 code = look_up<servent>(
+      [=](servent* record, char* buffer, std::size_t size, servent** result, int*) {
+        return getservbyname_r(name, protocol, record, buffer, size, result);
+      },
+      entry);
+  return code == 0 ? 0 : WSANO_DATA;
+}
+
+i32 posix_service_by_port(u16 port, const char* protocol, ServiceEntry* entry) {
+  const i32 code = look_up<servent>(
+      [=](servent* record, char* buffer, std::size_t size, servent** result, int*) {
+        return getservbyport_r(port, protocol, record, buffer, size, result);
+      },
+      entry);
+  return code == 0 ? 0 : WSANO_DATA;
+}
+
+bool posix_own_host_name(std::string* name) {
+  char buffer[256];
+  if (gethostname(buffer, sizeof buffer) != 0) return false;
+  buffer[sizeof buffer - 1] = '\0';
+  *name = buffer;
+  return true;
+}
+
+}  // namespace platform

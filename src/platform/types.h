@@ -1,0 +1,17 @@
+// types.h
+// The few types that every room uses.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+using VEM_UC = char16_t;  // one UTF-16 unit; every text of the library is an array of these
+
+using i8 = std::int8_t;
+using u8 = std::uint8_t;
+using i16 = std::int16_t;
+using u16 = std::uint16_t;
+using i32 = std::int32_t;
+using u32 = std::uint32_t;
+using i64 = std::int64_t;
+using u64 = std::uint64_t;

@@ -1,0 +1,131 @@
+// trace.h
+// The developer trace: one log for the whole library, in UTF-8 files. Every room may write to it.
+//
+// To write a line, use the TRACE macros below. They cost one load and one branch while the trace is
+// off, and carry out what every writer relies on: the trace lock around the call, and the level or
+// the location of the line set inside it.
+//
+//   constexpr VEM_UC kTraceModule[] = u"nixxsl";  // once in a file that writes error lines
+//   TRACE(2, u"NiIClose: handle %d closed\n", handle);
+//   TRACE_ERROR(u"NiIClose: invalid handle (%d)", handle);
+#pragma once
+
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <ctime>
+
+#include "platform/types.h"
+
+// Where a line goes: null is standard error, a component handle (CTrcAddComp) writes to the calling
+// thread's trace file with the component's letter and level, any other value is an open stream.
+using DpHandle = void*;
+
+// ---- Shared values ---------------------------------------------------------------------------
+extern std::atomic<i32> DpTraceLevel;      // 0 off, 1 errors, 2 trace, 3 detailed trace
+extern std::atomic<DpHandle> DpTrcHandle;  // the default handle, which most modules pass
+extern std::atomic<i32> DpLogSwitch;       // LOG records are made while it is not 0
+extern i32 DpLineLevel;                    // level of the plain line being written; 2 between lines
+extern VEM_UC DpLocationBuffer[32];        // module and line of the error line being written
+
+// ---- The lock --------------------------------------------------------------------------------
+// Held around every call of a writer. Recursive.
+void DpLock();
+void DpUnlock();
+bool DpLockInit();
+i32 DpLockCount();
+
+// ---- Writers ---------------------------------------------------------------------------------
+// Called with the lock held. V takes an argument list, A an 8-bit format and 8-bit texts. Most
+// begin with a time line when the second has changed, and a thread tag.
+void DpTrc(DpHandle hdl, const VEM_UC* format, ...);
+void DpTrcV(DpHandle hdl, const VEM_UC* format, va_list arguments);
+void DpTrcNoThr(DpHandle hdl, const VEM_UC* format, ...);
+void DpTrcNoTime(DpHandle hdl, const VEM_UC* format, ...);
+void DpTrcBare(DpHandle hdl, const VEM_UC* format, ...);
+void DpTrcA(DpHandle hdl, const char* format, ...);
+void DpTrcAV(DpHandle hdl, const char* format, va_list arguments);
+void DpTrcNoThrA(DpHandle hdl, const char* format, ...);
+void DpTrcNoTimeA(DpHandle hdl, const char* format, ...);
+void DpTrcBareA(DpHandle hdl, const char* format, ...);
+
+// Error lines end with the location buffer.
+void DpTrcErr(DpHandle hdl, const VEM_UC* format, ...);
+void DpTrcErrV(DpHandle hdl, const VEM_UC* format, va_list arguments);
+void DpTrcErrNoThr(DpHandle hdl, const VEM_UC* format, ...);
+void DpTrcErrA(DpHandle hdl, const char* format, ...);
+void DpTrcErrAV(DpHandle hdl, const char* format, va_list arguments);
+void DpTrcErrNoThrA(DpHandle hdl, const char* format, ...);
+void DpTrcWarn(DpHandle hdl, const VEM_UC* format, ...);
+void DpTrcWarnV(DpHandle hdl, const VEM_UC* format, va_list arguments);
+void DpTrcWarnNoThr(DpHandle hdl, const VEM_UC* format, ...);
+void DpTrcWarnA(DpHandle hdl, const char* format, ...);
+void DpTrcWarnAV(DpHandle hdl, const char* format, va_list arguments);
+void DpTrcWarnNoThrA(DpHandle hdl, const char* format, ...);
+
+// Error lines with errno and its text.
+void DpSysErr(DpHandle hdl, const VEM_UC* format, ...);
+void DpSysErrNoThr(DpHandle hdl, const VEM_UC* format, ...);
+void DpSysErrA(DpHandle hdl, const char* format, ...);
+void DpSysErrNoThrA(DpHandle hdl, const char* format, ...);
+
+// LOG lines, and the records that a host of the library may collect instead.
+void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
+              ...);
+void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...);
+void DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...);
+void DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
+              ...);
+void DpSysLogText(const void* value, const VEM_UC* format, ...);
+void DpSysLogLoc(DpHandle hdl, const void* value, const VEM_UC* format, ...);
+
+// ---- One line a call site --------------------------------------------------------------------
+namespace trace {
+
+// Holds the trace lock and the level of a plain line.
+class [[nodiscard]] LineBracket {
+ public:
+  explicit LineBracket(i32 level) {
+    DpLock();
+    DpLineLevel = level;
+  }
+  ~LineBracket() {
+    DpLineLevel = 2;
+    DpUnlock();
+  }
+  LineBracket(const LineBracket&) = delete;
+  LineBracket& operator=(const LineBracket&) = delete;
+};
+
+// Holds the trace lock and the location of an error or LOG line.
+class [[nodiscard]] LocationBracket {
+ public:
+  LocationBracket(const VEM_UC* module, int line);  // keeps errno
+  ~LocationBracket() { DpUnlock(); }
+  LocationBracket(const LocationBracket&) = delete;
+  LocationBracket& operator=(const LocationBracket&) = delete;
+};
+
+}  // namespace trace
+
+// A plain line of level 1 (always with the errors), 2 or 3 through the default handle.
+#define TRACE(level, ...) TRACE_TO(DpTrcHandle, level, __VA_ARGS__)
+#define TRACE_TO(hdl, level, ...)               \
+  do {                                          \
+    if (DpTraceLevel >= (level)) [[unlikely]] { \
+      trace::LineBracket trace_bracket_(level); \
+      DpTrc(hdl, __VA_ARGS__);                  \
+    }                                           \
+  } while (false)
+
+// An error line, a warning, and an error line with errno, through the default handle.
+#define TRACE_ERROR(...) TRACE_LOCATED(DpTrcErr, __VA_ARGS__)
+#define TRACE_WARNING(...) TRACE_LOCATED(DpTrcWarn, __VA_ARGS__)
+#define TRACE_SYSTEM_ERROR(...) TRACE_LOCATED(DpSysErr, __VA_ARGS__)
+#define TRACE_LOCATED(writer, ...)                                   \
+  do {                                                               \
+    if (DpTraceLevel >= 1) [[unlikely]] {                            \
+      trace::LocationBracket trace_bracket_(kTraceModule, __LINE__); \
+      writer(DpTrcHandle, __VA_ARGS__);                              \
+    }                                                                \
+  } while (false)
