@@ -1,0 +1,53 @@
+// runtime_error.h
+// The one failure path of the runtime: misuse of a table, exhausted storage, damaged memory. A
+// raise hands a description to the installed handler and ends the calling thread; it never returns.
+//
+//   ox_zenukPar(1, u"%u", line);
+//   ox_zenuk(u"ox_tget", u"TABLE_LINE_NOT_EXISTING", __LINE__, kSourceId);
+//
+// The stack is unwound, and a handler may throw: no lock is held at a raise, and no function on the
+// way is noexcept.
+#pragma once
+
+#include "platform/types.h"
+
+// What a raising module passes to name itself; a handler prints the file's name without its folder:
+//   constexpr VEM_UC kSourceId[] = u"$Id: src/tables/linear_index.cpp#1 $";
+
+using OxErrorHandler = void (*)(const VEM_UC* function, const VEM_UC* error_id, u32 line,
+                                const VEM_UC* source_id, const VEM_UC* const* parameters,
+                                u32 parameter_count);
+
+// Installs the handler for all threads (null removes it) and answers the one before. Without a
+// handler, or when it returns, a raise ends the calling thread alone with exit code -1.
+OxErrorHandler ox_zenukSetHandler(OxErrorHandler handler);
+
+// Sets parameter n (1 to 9) of this thread's next raise, in the format language of
+// base/formatted_text.h. At most 200 characters are kept; an empty text changes nothing.
+void ox_zenukPar(u32 n, const VEM_UC* format, ...);
+
+[[noreturn]] void ox_zenuk(const VEM_UC* function, const VEM_UC* error_id, u32 line,
+                           const VEM_UC* source_id);
+[[noreturn]] void ox_assert(const VEM_UC* function, u32 line, const VEM_UC* source_id);
+
+// The parameters that a thread has set for its next raise.
+struct OxErrorParameters {
+  struct Slot {
+    VEM_UC text[201];
+    u32 length;  // 0: not set
+  };
+  Slot slots[9];
+};
+
+// The calling thread's parameters, made at first use; null when they cannot be had.
+OxErrorParameters* ox_zenukGetPar();
+
+// Frees the calling thread's parameters (pass them, or null). Runs at the thread's end.
+void ox_zenukParFree(void* parameters);
+
+// Deletes the thread-local key behind them, when the library is unloaded.
+void ox_zenukKeyDelete();
+
+// Notes of the table or the kind of memory that the next raise is about. Nothing records them.
+inline void ox_zenukSetTab(u32, const void*) {}
+inline void ox_zenukSetMem(u32) {}
