@@ -32,8 +32,14 @@ extern VEM_UC DpLocationBuffer[32];        // module and line of the error line 
 // Held around every call of a writer. Recursive.
 void DpLock();
 void DpUnlock();
-bool DpLockInit();
-i32 DpLockCount();
+bool DpLockInit();  // always true
+i32 DpLockCount();  // calls of DpLock not yet left, waiting ones included
+
+// The same shared values as functions.
+void DpTrcSetLevel(i32 level);
+i32 DpTrcGetLevel();
+void DpTrcSetFile(DpHandle hdl);  // the default handle
+DpHandle DpTrcGetFile();
 
 // ---- Writers ---------------------------------------------------------------------------------
 // Called with the lock held. V takes an argument list, A an 8-bit format and 8-bit texts. Most
@@ -69,18 +75,28 @@ void DpSysErrNoThr(DpHandle hdl, const VEM_UC* format, ...);
 void DpSysErrA(DpHandle hdl, const char* format, ...);
 void DpSysErrNoThrA(DpHandle hdl, const char* format, ...);
 
-// LOG lines, and the records that a host of the library may collect instead.
+// Only the time line, when the second has changed.
+void DpTrcTime(DpHandle hdl);
+void DpTrcTimeNoThr(DpHandle hdl);
+
+// LOG lines: an id of three characters, two parameters, a text and the location.
 void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
               ...);
 void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...);
 void DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...);
+
+// System-log records and call traces for a host of the library; nothing happens until it has
+// installed its hooks (trace_writers.h). The value is handed through to them.
 void DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
               ...);
 void DpSysLogText(const void* value, const VEM_UC* format, ...);
 void DpSysLogLoc(DpHandle hdl, const void* value, const VEM_UC* format, ...);
+void DpTrcCallHook(const void* value, i64 detail);
 
 // ---- One line a call site --------------------------------------------------------------------
 namespace trace {
+
+inline bool is_on(i32 level) { return DpTraceLevel.load(std::memory_order_relaxed) >= level; }
 
 // Holds the trace lock and the level of a plain line.
 class [[nodiscard]] LineBracket {
@@ -112,7 +128,7 @@ class [[nodiscard]] LocationBracket {
 #define TRACE(level, ...) TRACE_TO(DpTrcHandle, level, __VA_ARGS__)
 #define TRACE_TO(hdl, level, ...)               \
   do {                                          \
-    if (DpTraceLevel >= (level)) [[unlikely]] { \
+    if (trace::is_on(level)) [[unlikely]] {     \
       trace::LineBracket trace_bracket_(level); \
       DpTrc(hdl, __VA_ARGS__);                  \
     }                                           \
@@ -124,7 +140,7 @@ class [[nodiscard]] LocationBracket {
 #define TRACE_SYSTEM_ERROR(...) TRACE_LOCATED(DpSysErr, __VA_ARGS__)
 #define TRACE_LOCATED(writer, ...)                                   \
   do {                                                               \
-    if (DpTraceLevel >= 1) [[unlikely]] {                            \
+    if (trace::is_on(1)) [[unlikely]] {                              \
       trace::LocationBracket trace_bracket_(kTraceModule, __LINE__); \
       writer(DpTrcHandle, __VA_ARGS__);                              \
     }                                                                \
