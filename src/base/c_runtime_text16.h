@@ -1,0 +1,56 @@
+// c_runtime_text16.h
+// Calls of the C runtime that speak 8-bit text, for callers with 16-bit text. What does not convert
+// or fit is reported (unicode_messages.h) and told by errno: 42 invalid UTF-8, 38 too small.
+#pragma once
+
+#include <cstdio>
+
+#include "platform/types.h"
+
+// ---- Files -----------------------------------------------------------------------------------
+// Paths may hold '\' or '/'. At the highest message level every opened file is reported.
+std::FILE* fopenU(const VEM_UC* path, const VEM_UC* mode);
+std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream);
+
+// A file descriptor, or -1. The mode is looked at only with OPEN_CREATE.
+enum OpenFlag : int {
+  OPEN_READ = 0,
+  OPEN_WRITE = 1,
+  OPEN_READ_WRITE = 2,
+  OPEN_APPEND = 8,
+  OPEN_CREATE = 0x100,
+  OPEN_TRUNCATE = 0x200,
+  OPEN_EXCLUSIVE = 0x400,
+};
+int openU(const VEM_UC* path, int flags, int mode = 0);
+
+// ---- Texts and names -------------------------------------------------------------------------
+VEM_UC* strerrorU(int error);           // valid until the calling thread's next call
+int perrorU(const VEM_UC* text);        // text, error text of errno, newline to standard error
+int gethostnameU(VEM_UC* name, int n);  // 0, or -1
+
+// The first `digits` digits of a value and where its decimal point stands; valid as strerrorU's.
+VEM_UC* excvtU(double value, int digits, int* point, int* negative);
+
+// A new array of 16-bit copies that ends with null, the caller's to free() like each copy. Ends the
+// process when a text cannot be copied.
+VEM_UC** nlsui_alloc_wcsar(int count, char** texts);
+// And back into the caller's buffers; those that are null or of size 0 are left out. Answers 0.
+int nlsui_wcsar_to_mbs(int count, VEM_UC** texts, char** buffers, const std::size_t* sizes);
+
+// ---- Conversions with reports ----------------------------------------------------------------
+// Convert a zero-terminated text into n units of the output and answer as Utf8ToU16Len and
+// U16ToUtf8Len do; n means that the text did not fit whole. The names stand in the report.
+int nlsui_U16ToUtf8Chk(char* output, const VEM_UC* text, std::size_t n, const char* file, int line,
+                       const char* function, const char* array_name, const char* length_name);
+int nlsui_Utf8ToU16Chk(VEM_UC* output, const char* text, std::size_t n, const char* file, int line,
+                       const char* function, const char* array_name, const char* length_name);
+
+// ---- Reports for other modules ---------------------------------------------------------------
+void nlsui_arrayTooSmall(const char* length_name, const char* function, const char* array,
+                         const char* file, int line);
+void nlsui_invalidUtf8(VEM_UC* output, const char* input, std::size_t n, const char* file, int line,
+                       const char* function);
+void nlsui_traceFile(const VEM_UC* path, int file_number, const char* function, const char* file,
+                     int line);
+const void* nlsui_checkOddCast(const void* address, const char* file, int line);
