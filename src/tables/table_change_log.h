@@ -1,0 +1,43 @@
+// table_change_log.h
+// Changes of registered tables: told to the delta manager as they happen, and played back on the
+// copy that a partner keeps.
+#pragma once
+
+#include "tables/table_records.h"
+
+enum TableChange : u32 {
+  kLineAppended = 4,
+  kLineDeleted = 5,
+  kLineInserted = 6,
+  kLineChanged = 7,  // handed out for change
+  kTableCleared = 8,
+  kTableDeleted = 9,
+  kTableRebuilt = 10,   // changed as a whole
+  kLineCorrected = 11,  // only played back
+};
+
+// Called with the logical line and its slot + 1, or 0 where a change has none. With kTableDeleted
+// the registration is a copy, since the table's own is gone.
+using TableChangeHook = i32 (*)(const DELTA_HEAD* registration, u32 change, u32 line, u32 value);
+
+void ox_tSetChangeHook(TableChangeHook hook);  // null removes it
+i32 ox_tCallChangeHook(const DELTA_HEAD* registration, u32 change, u32 line, u32 value);
+
+// Plays back one change and gives the address of the line concerned, or null; address may be null.
+// Returns -1 when the line does not exist.
+i32 ox_tOp(TABH* table, u32 change, u32 line, void** address);
+
+// The line that a logged change names by its slot + 1. Returns -1 for 0, 1 when a changed line lies
+// behind the storage.
+i32 ox_tLineAccess(const TABH* table, u32 change, u32 slot_number, void** address);
+
+namespace tables {
+
+// Tells the hook of a change, if the table is registered.
+inline void log_change(const TABH* table, u32 change, u32 line = 0, u32 value = 0) {
+  if (table->registered) [[unlikely]] {
+    ox_tCallChangeHook(&table->extension->second->registration, change, line, value);
+  }
+}
+
+}  // namespace tables
