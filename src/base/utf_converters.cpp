@@ -1,0 +1,240 @@
+#include "base/utf_converters.h"
+
+#include <algorithm>
+
+namespace {
+
+// ---- To UTF-8 ----------------------------------------------------------------------------------
+
+enum class Rule { kStrict, kPrintable, kLenient };
+
+constexpr u32 kReplacement = 0xFFFD;
+constexpr u32 kHighestUtf16 = 0x10FFFF;
+constexpr u32 kHighestUtf8 = 0x7FFFFFFF;
+
+// What a form of each length adds to its first byte.
+constexpr u8 kLeadMark[] = {0, 0x00, 0xC0, 0xE0, 0xF0, 0xF8, 0xFC};
+
+constexpr bool is_high_surrogate(u32 unit) { return (unit & 0xFFFFFC00) == 0xD800; }
+constexpr bool is_low_surrogate(u32 unit) { return (unit & 0xFFFFFC00) == 0xDC00; }
+constexpr bool is_control(u32 value) { return value < 0x20 || (value >= 0x7F && value <= 0x9F); }
+
+constexpr int utf8_length(u32 value) {
+  if (value < 0x80) return 1;
+  if (value < 0x800) return 2;
+  if (value < 0x10000) return 3;
+  if (value < 0x200000) return 4;
+  return value < 0x4000000 ? 5 : 6;
+}
+
+// The next character of the source: its value and the elements it takes, or why there is none.
+struct Character {
+  u32 value;
+  int length;
+  i32 problem;
+};
+
+template <Rule rule>
+Character read(const VEM_UC* in, const VEM_UC* end) {
+  const u32 unit = *in;
+  if (is_high_surrogate(unit)) {
+    if (end - in < 2) return {0, 0, CONV_SOURCE_INCOMPLETE};
+    if (is_low_surrogate(in[1])) {
+      return {((unit - 0xD800) << 10) + (in[1] - 0xDC00u) + 0x10000, 2, CONV_OK};
+    }
+  }
+  const bool lone_surrogate = is_high_surrogate(unit) || is_low_surrogate(unit);
+  if ((lone_surrogate && rule != Rule::kLenient) ||
+      (rule == Rule::kPrintable && is_control(unit))) {
+    return {0, 0, CONV_NOT_CONVERTIBLE};
+  }
+  return {unit, 1, CONV_OK};
+}
+
+template <Rule rule>
+Character read(const u32* in, const u32*) {
+  if (*in > kHighestUtf8) {
+    if (rule == Rule::kLenient) return {kReplacement, 1, CONV_OK};
+    return {0, 0, CONV_NOT_CONVERTIBLE};
+  }
+  if (rule == Rule::kPrintable && is_control(*in)) return {0, 0, CONV_NOT_CONVERTIBLE};
+  return {*in, 1, CONV_OK};
+}
+
+template <Rule rule, typename Unit>
+i32 to_utf8(const Unit** source, const Unit* source_end, u8** target, u8* target_end) {
+  const Unit* in = *source;
+  u8* out = *target;
+  i32 result = CONV_OK;
+  while (in < source_end) {
+    Character character = read<rule>(in, source_end);
+    const int length = utf8_length(character.value);
+    result = character.problem;
+    if (result == CONV_OK && target_end - out < length) result = CONV_TARGET_FULL;
+    if (result != CONV_OK) break;
+    for (int i = length - 1; i > 0; i--) {
+      out[i] = static_cast<u8>(0x80 | (character.value & 0x3F));
+      character.value >>= 6;
+    }
+    out[0] = static_cast<u8>(kLeadMark[length] | character.value);
+    in += character.length;
+    out += length;
+  }
+  *source = in;
+  *target = out;
+  return result;
+}
+
+// ---- From UTF-8 --------------------------------------------------------------------------------
+
+// Number of bytes of the form that the byte leads; 0 for a following byte.
+constexpr int form_length(u8 lead) {
+  if (lead < 0x80) return 1;
+  if (lead < 0xC0) return 0;
+  if (lead < 0xE0) return 2;
+  if (lead < 0xF0) return 3;
+  if (lead < 0xF8) return 4;
+  return lead < 0xFC ? 5 : 6;
+}
+
+// The marks of a form's bytes, added up as the bytes themselves are.
+constexpr u32 kMarkSum[] = {0, 0, 0x3080, 0xE2080, 0x3C82080, 0xFA082080, 0x82082080};
+
+u32 form_value(const u8* form, int length) {
+  u32 value = 0;
+  for (int i = 0; i < length; i++) value = (value << 6) + form[i];
+  return value - kMarkSum[length];
+}
+
+bool follows(u8 byte) { return (byte & 0xC0) == 0x80; }
+
+bool write(u32 value, VEM_UC** out, const VEM_UC* end) {
+  if (value <= 0xFFFF) {
+    *(*out)++ = static_cast<VEM_UC>(value);
+    return true;
+  }
+  if (end - *out < 2) return false;
+  *(*out)++ = static_cast<VEM_UC>(0xD800 + ((value - 0x10000) >> 10));
+  *(*out)++ = static_cast<VEM_UC>(0xDC00 + (value & 0x3FF));
+  return true;
+}
+
+bool write(u32 value, u32** out, const u32*) {
+  *(*out)++ = value;
+  return true;
+}
+
+template <typename Unit>
+constexpr u32 kHighest = sizeof(Unit) == 2 ? kHighestUtf16 : kHighestUtf8;
+
+template <typename Unit>
+i32 from_utf8(const u8** source, const u8* source_end, Unit** target, Unit* target_end,
+              const Unit* replacement, u32* replaced) {
+  const u8* in = *source;
+  Unit* out = *target;
+  i32 result = CONV_OK;
+  while (in < source_end && result == CONV_OK) {
+    if (out == target_end) {
+      result = CONV_TARGET_FULL;
+      break;
+    }
+    const int length = form_length(*in);
+    if (length > source_end - in) {
+      result = CONV_SOURCE_INCOMPLETE;
+      break;
+    }
+    const bool whole = length > 0 && std::all_of(in + 1, in + length, follows);
+    const u32 value = form_value(in, length);
+    if (whole && value <= kHighest<Unit>) {
+      if (!write(value, &out, target_end)) {
+        result = CONV_TARGET_FULL;
+        break;
+      }
+      in += length;
+    } else if (replacement != nullptr) {
+      *out++ = *replacement;
+      if (replaced != nullptr) (*replaced)++;
+      in += whole ? length : 1;
+    } else {
+      result = CONV_NOT_CONVERTIBLE;
+    }
+  }
+  *source = in;
+  *target = out;
+  return result;
+}
+
+template <typename Unit>
+i32 from_utf8_unchecked(const u8** source, const u8* source_end, Unit** target, Unit* target_end) {
+  const u8* in = *source;
+  Unit* out = *target;
+  i32 result = CONV_OK;
+  while (in < source_end) {
+    const int length = form_length(*in);
+    if (out == target_end) {
+      result = CONV_TARGET_FULL;
+      break;
+    }
+    if (length > source_end - in) {
+      result = CONV_SOURCE_INCOMPLETE;
+      break;
+    }
+    u32 value = length > 0 ? form_value(in, length) : *in;
+    if (value > kHighest<Unit>) value = kReplacement;
+    if (!write(value, &out, target_end)) {
+      result = CONV_TARGET_FULL;
+      break;
+    }
+    in += std::max(length, 1);
+  }
+  *source = in;
+  *target = out;
+  return result;
+}
+
+}  // namespace
+
+i32 rscpUtf16ToUtf8(const VEM_UC** source, const VEM_UC* source_end, u8** target, u8* target_end) {
+  return to_utf8<Rule::kStrict>(source, source_end, target, target_end);
+}
+
+i32 rscpUtf16ToUtf8Prn(const VEM_UC** source, const VEM_UC* source_end, u8** target,
+                       u8* target_end) {
+  return to_utf8<Rule::kPrintable>(source, source_end, target, target_end);
+}
+
+i32 rscpUtf16ToUtf8Lax(const VEM_UC** source, const VEM_UC* source_end, u8** target,
+                       u8* target_end) {
+  return to_utf8<Rule::kLenient>(source, source_end, target, target_end);
+}
+
+i32 rscpUtf32ToUtf8(const u32** source, const u32* source_end, u8** target, u8* target_end) {
+  return to_utf8<Rule::kStrict>(source, source_end, target, target_end);
+}
+
+i32 rscpUtf32ToUtf8Prn(const u32** source, const u32* source_end, u8** target, u8* target_end) {
+  return to_utf8<Rule::kPrintable>(source, source_end, target, target_end);
+}
+
+i32 rscpUtf32ToUtf8Lax(const u32** source, const u32* source_end, u8** target, u8* target_end) {
+  return to_utf8<Rule::kLenient>(source, source_end, target, target_end);
+}
+
+i32 rscpUtf8ToUtf16(const u8** source, const u8* source_end, VEM_UC** target, VEM_UC* target_end,
+                    const VEM_UC* replacement, u32* replaced) {
+  return from_utf8(source, source_end, target, target_end, replacement, replaced);
+}
+
+i32 rscpUtf8ToUtf32(const u8** source, const u8* source_end, u32** target, u32* target_end,
+                    const u32* replacement, u32* replaced) {
+  return from_utf8(source, source_end, target, target_end, replacement, replaced);
+}
+
+i32 rscpUtf8ToUtf16Lax(const u8** source, const u8* source_end, VEM_UC** target,
+                       VEM_UC* target_end) {
+  return from_utf8_unchecked(source, source_end, target, target_end);
+}
+
+i32 rscpUtf8ToUtf32Lax(const u8** source, const u8* source_end, u32** target, u32* target_end) {
+  return from_utf8_unchecked(source, source_end, target, target_end);
+}
