@@ -23,3 +23,10 @@ bool DpWildMatch(const VEM_UC* text, const VEM_UC* pattern, bool prefix, bool ig
 
 // Looks for the pattern anywhere in the text; one that begins with a wildcard only at its start.
 bool DpTrcPatternMatch(const VEM_UC* text, const VEM_UC* pattern);
+
+namespace trace {
+
+// Called behind every plain line, with the trace lock held.
+void watch_output(DpHandle hdl, std::FILE* stream, const VEM_UC* line);
+
+}  // namespace trace

@@ -1,0 +1,91 @@
+// trace_core.h
+// What the files of the developer trace share: the table of components, the threads' streams, and
+// the meaning of a trace handle. For src/trace alone; all but the guards needs the trace lock held.
+#pragma once
+
+#include <cerrno>
+#include <ctime>
+#include <iterator>
+
+#include "trace/trace.h"
+#include "trace/trace_components.h"
+
+namespace trace {
+
+class [[nodiscard]] LockGuard {
+ public:
+  LockGuard() { DpLock(); }
+  ~LockGuard() { DpUnlock(); }
+  LockGuard(const LockGuard&) = delete;
+  LockGuard& operator=(const LockGuard&) = delete;
+};
+
+// Writing a line leaves errno as it was: callers look at it afterwards.
+class [[nodiscard]] ErrnoGuard {
+ public:
+  ErrnoGuard() : error_(errno) {}
+  ~ErrnoGuard() { errno = error_; }
+  ErrnoGuard(const ErrnoGuard&) = delete;
+  ErrnoGuard& operator=(const ErrnoGuard&) = delete;
+
+ private:
+  const int error_;
+};
+
+// Where a thread's component lines go.
+struct ThreadTrace {
+  std::FILE* stream;  // null: where notices go
+  ThreadTrace* next;
+};
+
+struct Component {
+  VEM_UC letter;  // upper case; 0 for a file with a level of its own (CTrcOpenHdl)
+  i32 level;
+  i32 indent;
+  CTrcLevelHook hook;
+  ThreadTrace* owner;  // of the thread that registered it; null once that thread has ended
+};
+
+// The address of a component's row is its handle. Row 0 is never used.
+struct ComponentTable {
+  Component rows[40];
+  int next_free = 1;
+  bool complete = false;  // no more may be registered
+
+  bool full() const { return next_free == static_cast<int>(std::size(rows)); }
+  Component* begin() { return rows + 1; }
+  Component* end() { return rows + next_free; }
+};
+
+extern ComponentTable components;
+extern std::FILE* main_file;          // null until the first trace file is installed
+extern ThreadTrace* thread_traces;    // those of all threads, so that closing a stream reaches them
+extern std::time_t time_line_second;  // of the last time line, whoever wrote it; 0 asks for one
+
+// The calling thread's record, made when it is missing; null when that fails.
+ThreadTrace* CTrcIGetThrAdm();
+
+// Frees a thread's record; with null the calling thread's own.
+void CTrcThrAdmFree(void* thread_trace);
+
+// Where the calling thread's component lines go.
+std::FILE* thread_stream();
+
+// Where notices about the trace itself go: the main trace file or standard error.
+std::FILE* notice_stream();
+
+// What a handle means.
+struct Target {
+  std::FILE* stream;
+  Component* component;  // null for a mere stream
+
+  VEM_UC letter() const { return component != nullptr ? component->letter : u'\0'; }
+  i32 indent() const { return component != nullptr ? component->indent : 0; }
+  // Whether a component with a letter leaves out lines of this level.
+  bool hides(i32 level) const { return letter() != 0 && component->level < level; }
+};
+Target resolve(DpHandle hdl);
+
+std::time_t current_second();
+
+}  // namespace trace
