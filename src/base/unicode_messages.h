@@ -19,6 +19,8 @@ using UnicodeMessageWriter = int (*)(const char* text, std::size_t length);
 // Sets the level, and the writer unless it is null, and reports the new level.
 void u16aux_setLevel(UnicodeMessageWriter writer, int level);
 int unicode_message_level();
+void silence_unicode_messages();                           // level 0 without a report
+int unicode_level_named(const char* name, int otherwise);  // "none", "low", "medium" or "high"
 
 // A message with a text of the caller's, and the line that ends a message sent in parts.
 void u16aux_message(const char* text, const char* file, int line, bool end);

@@ -41,8 +41,8 @@ template <typename NextByte>
 i32 decode_utf8(NextByte&& next_byte, Utf8Form* form) {
   const int lead = next_byte();
   if (lead < 0) return kUtf8End;
-  if (lead < 0x80) return lead;
   *form = {1, {static_cast<u8>(lead)}};
+  if (lead < 0x80) return lead;
   if (lead < 0xC0 || lead >= 0xF8) return kUtf8Invalid;
   const int length = lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
   i32 character = lead & (0x7F >> length);
