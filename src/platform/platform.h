@@ -94,6 +94,7 @@ extern Services services;
 inline i64 wall_clock_ns() { return services.wall_clock_ns(); }
 inline i64 monotonic_ns() { return services.monotonic_ns(); }
 void sleep_ms(i64 milliseconds);
+i32 utc_offset();  // seconds that local standard time is ahead of UTC
 
 // One deadline for a call with a time limit, kept through every retry.
 class Deadline {

@@ -28,6 +28,11 @@ void sleep_ms(i64 milliseconds) {
   if (milliseconds > 0) services.sleep_until_ns(monotonic_ns() + milliseconds * 1'000'000);
 }
 
+i32 utc_offset() {
+  tzset();
+  return static_cast<i32>(-timezone);
+}
+
 i32 Deadline::remaining_ms() const {
   if (unlimited()) return -1;
   const i64 left = end_ns_ - monotonic_ns();
