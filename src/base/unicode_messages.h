@@ -32,7 +32,7 @@ void u16aux_dumpUnits(const VEM_UC* units, std::size_t count);
 // It is repeated there to show the place.
 void u16aux_invalidUtf8(VEM_UC* output, const char* input, std::size_t n, const char* file,
                         int line, const char* function);
-// Reading a stream met the invalid form, behind `count` units that were read before.
+// Reading a stream met the invalid form behind `count` units (null: of no interest).
 void report_invalid_read(const char* body, int line, const Utf8Form& form, const VEM_UC* units,
                          std::size_t count);
 
