@@ -1,0 +1,245 @@
+#include "trace/hex_dump.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "base/formatted_text.h"
+#include "trace/trace_core.h"
+
+namespace {
+
+using Bytes = std::span<const u8>;
+
+// ---- Characters ------------------------------------------------------------------------------
+// What each EBCDIC byte stands for. Control characters but two are blanks.
+constexpr VEM_UC kLatin1OfEbcdic[] =
+    u"     \t          "
+    u"                "
+    u"     \n          "
+    u"                "
+    u" \u00A0â{àáãåçñÄ.<(+!"
+    u"&éêëèíîïì~Ü$*);^"
+    u"-/Â[ÀÁÃÅÇÑö,%_>?"
+    u"øÉÊËÈÍÎÏÌ`:#§'=\""
+    u"Øabcdefghi«»ðýÞ±"
+    u"°jklmnopqrªºæ Æ¤"
+    u"µßstuvwxyz¡¿ÐÝþ®"
+    u"¢£¥·©@¶¼½¾¬|¯¨´×"
+    u"äABCDEFGHI ô¦òóõ"
+    u"üJKLMNOPQR¹û}ùúÿ"
+    u"Ö÷STUVWXYZ²Ô\\ÒÓÕ"
+    u"0123456789³Û]ÙÚ ";
+
+constexpr std::array<u8, 256> ebcdic_of_latin1() {
+  std::array<u8, 256> table;
+  table.fill(0x40);  // a blank
+  for (int byte = 0; byte < 256; ++byte) {
+    const VEM_UC character = kLatin1OfEbcdic[byte];
+    if (character != u' ' && character != u'\n') table[character] = static_cast<u8>(byte);
+  }
+  return table;
+}
+constexpr std::array<u8, 256> kEbcdicOfLatin1 = ebcdic_of_latin1();
+
+VEM_UC translate(u8 byte, u8 mode) {
+  switch (mode) {
+    case DP_HEX_EBCDIC:
+      return kLatin1OfEbcdic[byte];
+    case DP_HEX_TO_EBCDIC:
+      return kEbcdicOfLatin1[byte];
+    default:
+      return byte;
+  }
+}
+
+// The byte that each mode shows as X.
+constexpr u8 kMaskByte[] = {'X', 0xE7, 0xEC};
+
+// ---- What must not be seen -------------------------------------------------------------------
+// The bytes [from, to) of the data.
+struct Range {
+  std::size_t from;
+  std::size_t to;
+};
+using Ranges = std::vector<Range>;
+
+bool marker_at(Bytes data, std::size_t offset, std::string_view marker) {
+  return offset + marker.size() < data.size() &&  // at least one byte must follow
+         std::equal(marker.begin(), marker.end(), data.begin() + offset);
+}
+
+// Session ids: from a start marker to behind the next end marker.
+Ranges session_ids(Bytes data) {
+  Ranges ranges;
+  bool inside = false;
+  for (std::size_t i = 0; i < data.size(); ++i) {
+    if (!inside && (marker_at(data, i, "SID:ANON:") || marker_at(data, i, "SID%3aANON%3a"))) {
+      ranges.push_back({i, data.size()});
+      inside = true;
+    } else if (inside && (marker_at(data, i, "-ATT") || marker_at(data, i, "-NEW"))) {
+      ranges.back().to = i + 4;
+      inside = false;
+    }
+  }
+  return ranges;
+}
+
+// The password of a logon record that begins at an offset.
+void hide_logon_password(Bytes data, std::size_t offset, Ranges* hidden) {
+  constexpr u8 kConn[] = {0xC3, 0xD6, 0xD5, 0xD5};  // "CONN" in EBCDIC
+  if (offset + 4 > data.size() || !std::equal(kConn, kConn + 4, data.begin() + offset)) return;
+  hidden->push_back({offset + 27, offset + 35});
+}
+
+constexpr std::size_t kHeaderLength = 80;
+constexpr std::size_t kExtensionLength = 268;
+constexpr std::size_t kPasswordInExtension = 156;
+
+// The passwords of a gateway packet with its header.
+Ranges gateway_passwords(Bytes packet) {
+  constexpr u8 kInitialize = 1, kSetPassword = 17, kAllocate = 201, kInit = 202;
+  constexpr u8 kWithExtension = 4;
+  Ranges hidden;
+  const auto hide_at = [&hidden](std::size_t from) { hidden.push_back({from, from + 8}); };
+  const auto byte = [packet](std::size_t i) { return i < packet.size() ? packet[i] : u8{0}; };
+  const u8 version = byte(0), request = byte(1), flags = byte(30);
+
+  if (request == kSetPassword) hide_at(48);
+  if (request == kAllocate) hide_at(kHeaderLength);
+  if (request == kInitialize || request == kInit) {
+    if (version < 5) hide_at(kHeaderLength + kPasswordInExtension);
+    if ((flags & kWithExtension) != 0 && packet.size() >= kExtensionLength) {
+      hide_at(packet.size() - kExtensionLength + kPasswordInExtension);
+    }
+  }
+  hide_logon_password(packet, kHeaderLength, &hidden);
+  return hidden;
+}
+
+// ---- The dump --------------------------------------------------------------------------------
+constexpr std::size_t kLineBytes = 16;
+
+// How a byte appears: as itself, as X, or as "xx".
+enum class Look : u8 { kPlain, kMask, kSessionId };
+
+struct Dump {
+  Bytes data;
+  Range part;  // what of the data is shown
+  u8 mode;
+  std::size_t translate_from;
+  std::vector<Look> looks;  // of each byte of the data
+
+  void hide(const Ranges& ranges, Look look) {
+    for (const Range& range : ranges) {
+      const std::size_t from = std::min(range.from, data.size());
+      std::fill(looks.begin() + from, looks.begin() + std::min(range.to, data.size()), look);
+    }
+  }
+
+  // The two hex digits and the character of a byte.
+  void show(std::size_t i, VEM_UC* digits, VEM_UC* character) const {
+    constexpr char kDigits[] = "0123456789abcdef";
+    if (looks[i] == Look::kSessionId) {
+      digits[0] = digits[1] = u'x';
+      *character = u'.';
+      return;
+    }
+    const u8 byte_mode = i >= translate_from ? mode : u8{DP_HEX_PLAIN};
+    const u8 byte = looks[i] == Look::kMask ? kMaskByte[byte_mode] : data[i];
+    const VEM_UC shown = translate(byte, byte_mode);
+    digits[0] = kDigits[byte >> 4];
+    digits[1] = kDigits[byte & 15];
+    *character = shown >= 0x20 && shown <= 0x7E ? shown : u'.';
+  }
+
+  // The line of the bytes from first on: address, offset, hex digits in groups of four, characters.
+  void format_line(std::size_t first, VEM_UC* text, std::size_t size) const {
+    VEM_UC digits[kLineBytes * 2 + kLineBytes / 4 + 1];
+    VEM_UC characters[kLineBytes + 1];
+    std::fill(std::begin(digits), std::end(digits), u' ');
+    std::fill(std::begin(characters), std::end(characters), u' ');
+    digits[std::size(digits) - 1] = characters[kLineBytes] = 0;
+    for (std::size_t i = 0; i < kLineBytes && first + i < part.to; ++i) {
+      show(first + i, digits + 2 * i + i / 4, characters + i);
+    }
+    swprintfU16(text, size, u"%p  %6.6d  %s|%s|\n", data.data() + first,
+                static_cast<u32>(first - part.from), digits, characters);
+  }
+};
+
+void write_line(DpHandle hdl, const VEM_UC* format, const VEM_UC* text) {
+  const trace::LineBracket bracket(2);
+  DpTrcNoTime(hdl, format, text);
+}
+
+void dump(DpHandle hdl, const VEM_UC* title, Bytes data, Range part, u8 mode,
+          std::size_t translate_from, const Ranges& hidden) {
+  part.to = std::min(part.to, data.size());
+  if (part.from >= part.to || mode >= std::size(kMaskByte)) return;
+  Dump lines{data, part, mode, translate_from, std::vector<Look>(data.size())};
+  lines.hide(hidden, Look::kMask);
+  lines.hide(session_ids(data), Look::kSessionId);
+
+  constexpr VEM_UC rule[] =
+      u"------------------------------------------------------------------------\n";
+  const trace::LockGuard lock;
+  write_line(hdl, u"Adresse   Offset  %s\n", title);
+  write_line(hdl, u"%s", rule);
+  for (std::size_t first = part.from; first < part.to; first += kLineBytes) {
+    VEM_UC text[100];
+    lines.format_line(first, text, std::size(text));
+    write_line(hdl, u"%s", text);
+  }
+  write_line(hdl, u"%s", rule);
+}
+
+Bytes bytes_of(const void* data, u32 length) {
+  return {static_cast<const u8*>(data), data != nullptr ? length : 0};
+}
+
+}  // namespace
+
+void DpTrcHex(DpHandle hdl, const VEM_UC* title, const void* data, u32 length, u8 mode) {
+  DpHexDump(hdl, title, data, length, mode, 1, 0);
+}
+
+void DpHexDump(DpHandle hdl, const VEM_UC* title, const void* data, u32 length, u8 mode, u8 write,
+               u32 translate_from) {
+  if (write == 0) return;
+  dump(hdl, title, bytes_of(data, length), {0, length}, mode, translate_from, {});
+}
+
+void DpTrcHexConn(DpHandle hdl, const VEM_UC* title, const void* data, u32 length, u8 mode) {
+  const Bytes bytes = bytes_of(data, length);
+  Ranges hidden;
+  hide_logon_password(bytes, 0, &hidden);
+  dump(hdl, title, bytes, {0, length}, mode, 0, hidden);
+}
+
+void DpTrcHexGw(DpHandle hdl, const VEM_UC* title, const void* packet, u32 length, u8 mode,
+                u8 write, u8 has_header) {
+  if (write == 0) return;
+  if (has_header != 0) {
+    DpTrcHexGwPart(hdl, title, packet, length, 0, length, mode);
+  } else {
+    DpTrcHexConn(hdl, title, packet, length, mode);
+  }
+}
+
+void DpTrcHexGwPktW(DpHandle hdl, const VEM_UC* title, const void* packet, u32 length, u8 mode,
+                    u8 write) {
+  DpTrcHexGw(hdl, title, packet, length, mode, write, 1);
+}
+
+void DpTrcHexGwPkt(DpHandle hdl, const VEM_UC* title, const void* packet, u32 length, u8 mode) {
+  DpTrcHexGw(hdl, title, packet, length, mode, 1, 1);
+}
+
+void DpTrcHexGwPart(DpHandle hdl, const VEM_UC* title, const void* packet, u32 length, u32 from,
+                    u32 to, u8 mode) {
+  const Bytes bytes = bytes_of(packet, length);
+  dump(hdl, title, bytes, {from, to}, mode, kHeaderLength, gateway_passwords(bytes));
+}
