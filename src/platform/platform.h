@@ -150,4 +150,22 @@ i32 runtime_error(i32 system_errno);                // as platform/error_numbers
 i32 system_errno(i32 runtime_error);                // and back
 std::string runtime_error_text(i32 runtime_error);  // empty for a number without a text
 
+// ---- Diagnostics -----------------------------------------------------------------------------
+// The release of Windows that the library reports as its system.
+constexpr i32 kWindowsMajor = 5;
+constexpr i32 kWindowsMinor = 2;
+
+struct StackFrame {
+  u64 address = 0;         // of the frame
+  u64 return_address = 0;  // 0 in the outermost one
+  std::string module;      // the file that holds the function
+  std::string function;    // empty when the file does not name it
+};
+std::vector<StackFrame> call_stack();  // the calling thread's, innermost first, at most 100 frames
+
+std::string user_name();  // this and the next two are empty when they cannot be had
+std::string processor_type();
+std::string system_build();
+u32 processor_count();
+
 }  // namespace platform
