@@ -8,9 +8,12 @@
 
 #include <cstdio>
 #include <ctime>
+#include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "platform/section.h"
 #include "platform/types.h"
 
 namespace platform {
@@ -28,18 +31,9 @@ extern const LibraryNotices library_notices;
 // Makes sure that the calling thread's end is noticed. Cheap after the first call.
 void watch_thread_end();
 
-// ---- Threads ---------------------------------------------------------------------------------
+// ---- Threads (their lock is in section.h) -----------------------------------------------------
 // The system's number of the calling thread; fits 32 bits and is reused after its end.
 u32 thread_number();
-
-// A recursive lock. Set up with section_init before use; zeroed storage is not a valid lock.
-struct alignas(8) Section {
-  unsigned char storage[48];
-};
-void section_init(Section* section);
-void section_enter(Section* section);
-void section_leave(Section* section);
-void section_delete(Section* section);
 
 // A slot with one value a thread; the system calls no destructors for it. false: none left.
 bool thread_slot_create(u32* slot);
@@ -47,16 +41,17 @@ bool thread_slot_delete(u32 slot);
 bool thread_slot_set(u32 slot, void* value);
 void* thread_slot_get(u32 slot);
 
-// A thread that others can wait for. The record is shared: each holder releases it once.
+// A thread that others can wait for. The record belongs to the thread itself and to all who hold
+// it.
 struct Thread;
+using ThreadPointer = std::shared_ptr<Thread>;
 using ThreadRoutine = u32 (*)(void* argument);
-Thread* thread_start(ThreadRoutine routine, void* argument, u64 stack_size);  // null: not started
-u32 thread_number_of(const Thread* thread);
-// Waits until it ends, at most timeout_ms (-1 without limit); false when the time ran out.
-bool thread_wait(Thread* thread, i32 timeout_ms, u32* exit_code);
-bool thread_cancel(Thread* thread);  // acts when the thread reaches a cancellation point
-void thread_release(Thread* thread);
-[[noreturn]] void thread_exit(u32 exit_code);  // unwinds the stack
+ThreadPointer thread_start(ThreadRoutine routine, void* argument, u64 stack_size);  // null: failed
+u32 thread_number_of(const Thread& thread);
+bool thread_ended(const Thread& thread, u32* exit_code);
+void thread_wait_any(std::span<const ThreadPointer> threads);  // returns when one of them has ended
+bool thread_cancel(Thread& thread);            // acts when the thread reaches a cancellation point
+[[noreturn]] void thread_exit(u32 exit_code);  // ends the calling thread; unwinds the stack
 
 // ---- Services that tests replace -------------------------------------------------------------
 struct HostEntry {

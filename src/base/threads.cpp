@@ -1,0 +1,421 @@
+#include "base/threads.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+#include <string_view>
+#include <vector>
+
+#include "base/error_number_texts.h"
+#include "platform/platform.h"
+
+using platform::SectionGuard;
+using threads::Mode;
+
+constinit std::atomic<threads::Mode> threads::mode = threads::Mode::kStopped;
+
+namespace {
+
+// ---- State of the layer ----------------------------------------------------------------------
+// All of it is plain data or never destroyed: threads may outlive the library's static objects.
+
+struct ThreadEntry {
+  ThrId id;
+  u32 os_number;
+  bool detached;
+  platform::ThreadPointer started;  // null unless ThrCreate started it
+};
+
+struct KeyEntry {
+  ThrKey key;
+  ThrKeyDestructor destructor;
+};
+
+constinit platform::Section thread_section = {};  // guards the table, the next id and ThrInit
+constinit platform::Section key_section = {};
+constinit ThrId next_id = 1;
+constinit std::atomic<bool> dll_mode = false;
+constinit std::atomic<bool> collecting = false;  // one thread waits for any or for all others
+
+std::vector<ThreadEntry>& thread_table() {
+  static auto* const table = new std::vector<ThreadEntry>;
+  return *table;
+}
+
+std::vector<KeyEntry>& key_list() {  // newest last
+  static auto* const list = new std::vector<KeyEntry>;
+  return *list;
+}
+
+// What each thread remembers of itself, so that no call has to search the table. ThrExit makes it
+// void by raising the generation.
+struct OwnId {
+  ThrId id;
+  u32 generation;
+};
+thread_local constinit OwnId own_id = {};
+constinit std::atomic<u32> generation = 1;
+
+// ---- Thread table, with thread_section held ---------------------------------------------------
+
+ThreadEntry* find_thread(ThrId id) {
+  for (ThreadEntry& entry : thread_table()) {
+    if (entry.id == id) return &entry;
+  }
+  return nullptr;
+}
+
+void forget_thread(ThrId id) {
+  std::erase_if(thread_table(), [id](const ThreadEntry& entry) { return entry.id == id; });
+}
+
+ThrId register_current_thread() {
+  platform::watch_thread_end();
+  own_id = {next_id++, generation};
+  thread_table().push_back({own_id.id, platform::thread_number(), false, nullptr});
+  return own_id.id;
+}
+
+}  // namespace
+
+// ---- Start and stop --------------------------------------------------------------------------
+
+int ThrInit() {
+  if (threads::mode != Mode::kStopped) return THR_ERR_OK;
+  SectionGuard guard(thread_section);
+  if (threads::mode != Mode::kStopped) return THR_ERR_OK;
+  register_current_thread();
+  threads::mode = Mode::kSingleThreaded;
+  if (!dll_mode) std::atexit(ThrExit);
+  return THR_ERR_OK;
+}
+
+void ThrInitMT() {
+  if (ThrInit() == THR_ERR_OK) threads::mode = Mode::kMultithreaded;
+}
+
+void ThrSetDllMode() { dll_mode = true; }
+
+void ThrExit() {
+  SectionGuard guard(thread_section);
+  thread_table().clear();
+  ++generation;
+  threads::mode = Mode::kStopped;
+}
+
+const VEM_UC* ThrErrText(int code) {
+  static constexpr const VEM_UC* kTexts[] = {
+      u"Operation completed successfully.",
+      u"Thread still alive.",
+      u"Invalid parameter passed.",
+      u"Attempt was made to initialize an item which already exists.",
+      u"Thread library internal error.",
+      u"Thread ID is invalid.",
+      u"Thread specific data key is invalid.",
+      u"Error occurred while attempting to allocate memory.",
+      u"Thread library not yet initialized.",
+      u"Attempt was made to unlock a critical section which is not currently locked.",
+      u"Attempt was made to unlock a critical section owned by another thread.",
+      u"Threads not supported on this platform.",
+      u"Operating system error occurred.",
+      u"Operation would cause the calling thread to deadlock.",
+      u"Operation failed due to lack of resources.",
+      u"Operation timed out.",
+  };
+  if (code < 0 || code >= std::ssize(kTexts)) {
+    return u"Error code not defined by the thread library.";
+  }
+  return kTexts[code];
+}
+
+// ---- Thread ids ------------------------------------------------------------------------------
+
+ThrId ThrGetCurrentId() {
+  if (own_id.generation == generation.load(std::memory_order_relaxed)) return own_id.id;
+  ThrInit();
+  SectionGuard guard(thread_section);
+  return own_id.generation == generation ? own_id.id : register_current_thread();
+}
+
+int ThrIdEqual(ThrId a, ThrId b) { return a == b; }
+
+void ThrIdToStr(VEM_UC* buffer, ThrId id) {
+  char digits[10];
+  char* const end = std::to_chars(digits, digits + sizeof digits, ThrGetOsId(id)).ptr;
+  *std::copy(digits, end, buffer) = 0;
+}
+
+int ThrUnregisterSelf() {
+  SectionGuard guard(thread_section);
+  if (own_id.generation != generation) return THR_ERR_OK;
+  const ThreadEntry* entry = find_thread(own_id.id);
+  const bool can_be_joined = entry != nullptr && entry->started != nullptr && !entry->detached;
+  if (can_be_joined) return THR_ERR_OK;
+  forget_thread(own_id.id);
+  own_id = {};
+  return THR_ERR_OK;
+}
+
+ThrId ThrGetIdByOsId(u32 os_number) {
+  ThrInit();
+  SectionGuard guard(thread_section);
+  // The system uses its numbers again: the last entry is the living thread.
+  const std::vector<ThreadEntry>& table = thread_table();
+  const auto entry = std::find_if(table.rbegin(), table.rend(), [os_number](const ThreadEntry& e) {
+    return e.os_number == os_number;
+  });
+  return entry != table.rend() ? entry->id : kNoThread;
+}
+
+u32 ThrGetOsId(ThrId id) {
+  ThrInit();
+  SectionGuard guard(thread_section);
+  const ThreadEntry* entry = find_thread(id);
+  return entry != nullptr ? entry->os_number : 0;
+}
+
+bool other_threads_known() {
+  SectionGuard guard(thread_section);
+  return std::ranges::any_of(thread_table(),
+                             [](const ThreadEntry& entry) { return entry.id != own_id.id; });
+}
+
+// ---- Thread-local values ---------------------------------------------------------------------
+
+namespace {
+
+// A key is read by every thread while the first to use it creates it.
+ThrKey read_key(ThrKey* key) { return std::atomic_ref(*key).load(std::memory_order_acquire); }
+void publish_key(ThrKey* key, ThrKey value) {
+  std::atomic_ref(*key).store(value, std::memory_order_release);
+}
+
+// The key's slot, created without a destructor when there is none; false when that fails.
+bool slot_of(ThrKey* key, ThrKey* slot) {
+  *slot = read_key(key);
+  if (*slot != kNoKey) return true;
+  const int code = ThrKeyGet(key, nullptr);
+  *slot = read_key(key);
+  return code == THR_ERR_OK || code == THR_ERR_EXISTS;
+}
+
+void call_destructors(bool also_for_null) {
+  // Called without the lock and on a copy: a destructor may take other locks and delete its key.
+  std::vector<KeyEntry> keys;
+  {
+    SectionGuard guard(key_section);
+    keys = key_list();
+  }
+  std::for_each(keys.rbegin(), keys.rend(), [also_for_null](const KeyEntry& entry) {
+    if (entry.destructor == nullptr) return;
+    void* const value = platform::thread_slot_get(entry.key);
+    if (value == nullptr && !also_for_null) return;
+    entry.destructor(value);
+    platform::thread_slot_set(entry.key, nullptr);
+  });
+}
+
+}  // namespace
+
+int ThrKeyGet(ThrKey* key, ThrKeyDestructor destructor) {
+  SectionGuard guard(key_section);
+  std::vector<KeyEntry>& keys = key_list();
+  const ThrKey old = read_key(key);
+  if (std::ranges::find(keys, old, &KeyEntry::key) != keys.end()) return THR_ERR_EXISTS;
+
+  ThrKey slot = kNoKey;
+  const bool created = platform::thread_slot_create(&slot);
+  if (created) keys.push_back({slot, destructor});
+  publish_key(key, created ? slot : kNoKey);
+  return created ? THR_ERR_OK : THR_ERR_NO_RESOURCES;
+}
+
+int ThrKeyVarSet(ThrKey* key, void* value) {
+  ThrKey slot;
+  if (!slot_of(key, &slot)) return THR_ERR_NO_RESOURCES;
+  if (value != nullptr) platform::watch_thread_end();
+  return platform::thread_slot_set(slot, value) ? THR_ERR_OK : THR_ERR_INVALID_KEY;
+}
+
+void* ThrKeyVarGet(ThrKey* key) {
+  ThrKey slot;
+  return slot_of(key, &slot) ? platform::thread_slot_get(slot) : nullptr;
+}
+
+int ThrKeyDel(ThrKey* key) {
+  SectionGuard guard(key_section);
+  const ThrKey slot = read_key(key);
+  if (slot == kNoKey) return THR_ERR_INVALID_PARAM;
+  const bool deleted = platform::thread_slot_delete(slot);
+  std::erase_if(key_list(), [slot](const KeyEntry& entry) { return entry.key == slot; });
+  publish_key(key, kNoKey);
+  return deleted ? THR_ERR_OK : THR_ERR_INVALID_KEY;
+}
+
+void ThrKeyCallDestructors() { call_destructors(true); }
+void release_thread_values() { call_destructors(false); }
+
+void ThrExitThread(int exit_code) {
+  ThrKeyCallDestructors();
+  platform::thread_exit(static_cast<u32>(exit_code));
+}
+
+// ---- Shared counters -------------------------------------------------------------------------
+
+u32 ThrGlobSet(u32* counter, u32 value) { return std::atomic_ref<u32>{*counter} = value; }
+u32 ThrGlobInc(u32* counter) { return ++std::atomic_ref<u32>(*counter); }
+u32 ThrGlobDec(u32* counter) { return --std::atomic_ref<u32>(*counter); }
+
+// ---- Started threads -------------------------------------------------------------------------
+
+namespace {
+
+struct StartedRoutine {
+  ThrRoutine routine;
+  void* argument;
+  OwnId id;
+};
+
+u32 run_started(void* argument) {
+  const auto start = *std::unique_ptr<StartedRoutine>(static_cast<StartedRoutine*>(argument));
+  own_id = start.id;
+  platform::watch_thread_end();
+  return start.routine(start.argument);
+}
+
+// The started threads that the caller can wait for.
+std::vector<ThreadEntry> joinable_threads() {
+  SectionGuard guard(thread_section);
+  std::vector<ThreadEntry> threads = thread_table();
+  std::erase_if(threads, [](const ThreadEntry& entry) {
+    return entry.started == nullptr || entry.detached || entry.id == own_id.id;
+  });
+  return threads;
+}
+
+// Takes a started thread that has ended out of the table.
+int collect_thread(ThrId id, u32* code) {
+  SectionGuard guard(thread_section);
+  const ThreadEntry* entry = find_thread(id);
+  if (entry == nullptr) return THR_ERR_INVALID_ID;
+  if (entry->started == nullptr || !platform::thread_ended(*entry->started, code)) {
+    return THR_ERR_STILL_ALIVE;
+  }
+  forget_thread(id);
+  return THR_ERR_OK;
+}
+
+int join_thread(ThrId id, u32* code) {
+  platform::ThreadPointer thread;
+  {
+    SectionGuard guard(thread_section);
+    if (const ThreadEntry* entry = find_thread(id)) thread = entry->started;
+  }
+  if (thread == nullptr) return THR_ERR_INVALID_ID;
+  platform::thread_wait_any({&thread, 1});
+  return collect_thread(id, code);
+}
+
+int join_all_threads(u32* code) {
+  *code = 0;
+  int result = THR_ERR_OK;
+  for (auto threads = joinable_threads(); !threads.empty(); threads = joinable_threads()) {
+    u32 thread_code = 0;
+    const int joined = join_thread(threads.front().id, &thread_code);
+    if (joined != THR_ERR_OK) result = joined;
+    if (thread_code != 0) *code = thread_code;
+  }
+  return result;
+}
+
+int wait_any_thread(ThrId* id, u32* code) {
+  *id = kNoThread;
+  for (auto threads = joinable_threads(); !threads.empty(); threads = joinable_threads()) {
+    std::vector<platform::ThreadPointer> started;
+    for (const ThreadEntry& entry : threads) started.push_back(entry.started);
+    platform::thread_wait_any(started);
+    for (const ThreadEntry& entry : threads) {
+      if (collect_thread(entry.id, code) != THR_ERR_OK) continue;
+      *id = entry.id;
+      return THR_ERR_OK;
+    }
+  }
+  return THR_ERR_DEADLOCK;
+}
+
+// Waiting for any or for all threads is one thread's business at a time.
+template <typename Wait>
+int collect_alone(Wait wait) {
+  if (collecting.exchange(true)) return THR_ERR_DEADLOCK;
+  const int result = wait();
+  collecting = false;
+  return result;
+}
+
+}  // namespace
+
+int ThrCreate(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id) {
+  *id = kNoThread;
+  if (!ThrIsMT()) return THR_ERR_NOT_INIT;
+  // Held until the entry stands, so that nobody meets the new thread without one.
+  SectionGuard guard(thread_section);
+  std::unique_ptr<StartedRoutine> start(
+      new StartedRoutine{routine, argument, {next_id, generation}});
+  platform::ThreadPointer thread =
+      platform::thread_start(run_started, start.get(), attr->stack_size);
+  if (thread == nullptr) return THR_ERR_NO_RESOURCES;
+  start.release();  // the new thread frees it
+  *id = next_id++;
+  constexpr u32 kStartDetached = 2;
+  const u32 os_number = platform::thread_number_of(*thread);
+  thread_table().push_back(
+      {*id, os_number, attr->detach_state == kStartDetached, std::move(thread)});
+  return THR_ERR_OK;
+}
+
+int ThrCreateDefault(ThrRoutine routine, void* argument, ThrId* id) {
+  constexpr ThrAttr kDefault = {};
+  return ThrCreate(&kDefault, routine, argument, id);
+}
+
+int ThrDetach(ThrId id) {
+  if (!ThrIsMT()) return THR_ERR_NOT_INIT;
+  SectionGuard guard(thread_section);
+  ThreadEntry* entry = find_thread(id);
+  if (entry == nullptr) return THR_ERR_INVALID_ID;
+  u32 code;
+  if (entry->started != nullptr && platform::thread_ended(*entry->started, &code)) {
+    forget_thread(id);
+  } else {
+    entry->detached = true;
+  }
+  return THR_ERR_OK;
+}
+
+int ThrKill(ThrId id) {
+  if (!ThrIsMT()) return THR_ERR_NOT_INIT;
+  SectionGuard guard(thread_section);
+  const ThreadEntry* entry = find_thread(id);
+  if (entry == nullptr || entry->started == nullptr || !platform::thread_cancel(*entry->started)) {
+    return THR_ERR_INVALID_ID;
+  }
+  forget_thread(id);
+  return THR_ERR_OK;
+}
+
+int ThrGetExitCode(ThrId id, u32* code) {
+  if (!ThrIsMT()) return THR_ERR_NOT_INIT;
+  return id == ThrGetCurrentId() ? THR_ERR_STILL_ALIVE : collect_thread(id, code);
+}
+
+int ThrJoin(ThrId id, u32* code) {
+  if (!ThrIsMT()) return THR_ERR_NOT_INIT;
+  if (id == ThrGetCurrentId()) return THR_ERR_DEADLOCK;
+  if (id == kNoThread) return collect_alone([&] { return join_all_threads(code); });
+  return join_thread(id, code);
+}
+
+int ThrWaitAny(ThrId* id, u32* code) {
+  if (!ThrIsMT()) return THR_ERR_NOT_INIT;
+  return collect_alone([&] { return wait_any_thread(id, code); });
+}

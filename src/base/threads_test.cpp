@@ -1,0 +1,205 @@
+#include "base/threads.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "platform/platform.h"
+
+namespace {
+
+TEST(Threads, AreInMultithreadedModeOnceTheLibraryIsLoaded) { EXPECT_EQ(ThrIsMT(), 1u); }
+
+TEST(Threads, KeepTheirIdUntilTheyUnregister) {
+  const ThrId id = ThrGetCurrentId();
+  EXPECT_EQ(ThrGetCurrentId(), id);
+  EXPECT_EQ(ThrGetIdByOsId(platform::thread_number()), id);
+  EXPECT_EQ(ThrGetOsId(id), platform::thread_number());
+
+  EXPECT_EQ(ThrUnregisterSelf(), THR_ERR_OK);
+  EXPECT_EQ(ThrGetOsId(id), 0u);
+  EXPECT_NE(ThrGetCurrentId(), id);
+}
+
+TEST(Threads, IdIsWrittenAsTheSystemsNumber) {
+  VEM_UC text[11];
+  ThrIdToStr(text, ThrGetCurrentId());
+  EXPECT_EQ(std::u16string(text), [] {
+    const std::string number = std::to_string(platform::thread_number());
+    return std::u16string(number.begin(), number.end());
+  }());
+  ThrIdToStr(text, 4711);
+  EXPECT_EQ(std::u16string(text), u"0");
+}
+
+TEST(Threads, LeaveNothingBehindWhenTheyEnd) {
+  static ThrKey key = kNoKey;
+  static std::vector<void*> released;
+  ThrKeyGet(&key, [](void* value) { released.push_back(value); });
+
+  int block;
+  ThrId id = kNoThread;
+  std::thread([&] {
+    ThrKeyVarSet(&key, &block);
+    id = ThrGetCurrentId();
+  }).join();
+  EXPECT_EQ(released, std::vector<void*>{&block});
+  EXPECT_EQ(ThrGetOsId(id), 0u);
+}
+
+TEST(Threads, IdsAreNeverGivenTwice) {
+  ThrId last = ThrGetCurrentId();
+  for (int i = 0; i < 50; ++i) {
+    ThrId id = kNoThread;
+    std::thread([&id] { id = ThrGetCurrentId(); }).join();
+    EXPECT_GT(id, last);
+    last = id;
+  }
+}
+
+TEST(ThreadKeys, AreCreatedAtFirstUse) {
+  ThrKey key = kNoKey;
+  EXPECT_EQ(ThrKeyDel(&key), THR_ERR_INVALID_PARAM);
+  EXPECT_EQ(ThrKeyVarGet(&key), nullptr);
+  const ThrKey created = key;
+  EXPECT_NE(created, kNoKey);
+  EXPECT_EQ(ThrKeyVarSet(&key, &key), THR_ERR_OK);
+  EXPECT_EQ(ThrKeyVarGet(&key), &key);
+  EXPECT_EQ(key, created);
+  EXPECT_EQ(ThrKeyGet(&key, nullptr), THR_ERR_EXISTS);
+  EXPECT_EQ(ThrKeyDel(&key), THR_ERR_OK);
+  EXPECT_EQ(key, kNoKey);
+}
+
+TEST(ThreadKeys, AreCreatedOnceByThreadsThatMeet) {
+  ThrKey key = kNoKey;
+  std::atomic<int> created = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&] {
+      created += ThrKeyGet(&key, nullptr) == THR_ERR_OK;
+      int mine;
+      ThrKeyVarSet(&key, &mine);
+      EXPECT_EQ(ThrKeyVarGet(&key), &mine);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(created, 1);
+}
+
+// Two keys; the destructor of the second looks at both values and deletes its own key.
+ThrKey first_key = kNoKey;
+ThrKey second_key = kNoKey;
+std::vector<const char*> destroyed;
+
+void destroy_first(void* value) {
+  destroyed.push_back(value != nullptr ? "first" : "first without a value");
+}
+
+void destroy_second(void* value) {
+  EXPECT_EQ(ThrKeyVarGet(&second_key), value);
+  EXPECT_NE(ThrKeyVarGet(&first_key), nullptr);
+  destroyed.push_back("second");
+  ThrKeyDel(&second_key);
+}
+
+TEST(ThreadKeys, DestructorsRunNewestFirstAndMayUseKeys) {
+  int block;
+  ThrKeyGet(&first_key, destroy_first);
+  ThrKeyGet(&second_key, destroy_second);
+  ThrKeyVarSet(&first_key, &block);
+  ThrKeyVarSet(&second_key, &block);
+  ThrKeyCallDestructors();
+  EXPECT_EQ(destroyed, (std::vector{"second", "first"}));
+
+  destroyed.clear();
+  ThrKeyCallDestructors();
+  EXPECT_EQ(destroyed, std::vector{"first without a value"});
+}
+
+TEST(SharedCounters, CountEveryChange) {
+  u32 counter = 0;
+  ThrGlobSet(&counter, 5);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&counter] {
+      for (int n = 0; n < 10'000; ++n) ThrGlobInc(&counter);
+      for (int n = 0; n < 9'000; ++n) ThrGlobDec(&counter);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(ThrGlobInc(&counter), 4006u);
+}
+
+// ---- Started threads -------------------------------------------------------------------------
+
+u32 answer_id(void*) { return static_cast<u32>(ThrGetCurrentId()); }
+
+u32 sleep_on(void* stop) {
+  while (!*static_cast<std::atomic<bool>*>(stop)) platform::sleep_ms(1);
+  return 9;
+}
+
+TEST(StartedThreads, AreJoinedWithTheirExitCode) {
+  ThrId id;
+  u32 code = 0;
+  ASSERT_EQ(ThrCreateDefault(answer_id, nullptr, &id), THR_ERR_OK);
+  EXPECT_EQ(ThrJoin(id, &code), THR_ERR_OK);
+  EXPECT_EQ(code, static_cast<u32>(id));
+  EXPECT_EQ(ThrJoin(id, &code), THR_ERR_INVALID_ID);
+  EXPECT_EQ(ThrJoin(ThrGetCurrentId(), &code), THR_ERR_DEADLOCK);
+
+  ThrCreateDefault([](void*) -> u32 { ThrExitThread(77); }, nullptr, &id);
+  EXPECT_EQ(ThrJoin(id, &code), THR_ERR_OK);
+  EXPECT_EQ(code, 77u);
+}
+
+TEST(StartedThreads, CanBeAskedWaitedForAndKilled) {
+  std::atomic<bool> stop = false;
+  ThrId waiting, ending, found;
+  u32 code = 0;
+  ThrCreateDefault(sleep_on, &stop, &waiting);
+  ThrCreateDefault(answer_id, nullptr, &ending);
+  EXPECT_EQ(ThrGetExitCode(waiting, &code), THR_ERR_STILL_ALIVE);
+  EXPECT_EQ(ThrGetExitCode(ThrGetCurrentId(), &code), THR_ERR_STILL_ALIVE);
+  EXPECT_EQ(ThrWaitAny(&found, &code), THR_ERR_OK);
+  EXPECT_EQ(found, ending);
+
+  EXPECT_EQ(ThrKill(waiting), THR_ERR_OK);
+  EXPECT_EQ(ThrKill(waiting), THR_ERR_INVALID_ID);
+  EXPECT_EQ(ThrWaitAny(&found, &code), THR_ERR_DEADLOCK);
+
+  std::atomic<bool> stop_next = true;
+  ThrCreateDefault(sleep_on, &stop_next, &waiting);
+  ThrCreateDefault(sleep_on, &stop_next, &waiting);
+  EXPECT_EQ(ThrJoin(kNoThread, &code), THR_ERR_OK);
+  EXPECT_EQ(code, 9u);
+  EXPECT_EQ(ThrGetOsId(waiting), 0u);
+}
+
+// ---- Calls of the C runtime ------------------------------------------------------------------
+
+TEST(ThreadSafeRuntime, WritesTimes) {
+  const std::time_t time = 1'000'000'000;
+  std::tm fields;
+  VEM_UC text[26];
+  ASSERT_NE(ThrGmtime(&time, &fields), nullptr);
+  EXPECT_EQ(std::u16string(ThrAsctime(&fields, text)), u"Sun Sep  9 01:46:40 2001\n");
+  fields.tm_year = 100'000;
+  EXPECT_EQ(ThrAsctime(&fields, text), nullptr);
+}
+
+TEST(ThreadSafeRuntime, SplitsTexts) {
+  VEM_UC text[] = u"  one, two,,three ";
+  std::vector<std::u16string> tokens;
+  for (VEM_UC* token = ThrWcstok(text, u" ,", nullptr); token != nullptr;
+       token = ThrWcstok(nullptr, u" ,", nullptr)) {
+    tokens.emplace_back(token);
+  }
+  EXPECT_EQ(tokens, (std::vector<std::u16string>{u"one", u"two", u"three"}));
+  EXPECT_EQ(ThrWcstok(nullptr, u" ,", nullptr), nullptr);
+}
+
+}  // namespace
