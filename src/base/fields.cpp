@@ -10,10 +10,8 @@ namespace {
 
 constexpr VEM_UC kBlank = u' ';
 
-std::size_t size_of(i32 n) { return static_cast<std::size_t>(std::max(n, 0)); }
-
 std::u16string_view text_of(const VEM_UC* field, i32 n) {
-  return {field, size_of(fieldlenU16(field, n))};
+  return {field, count_of(fieldlenU16(field, n))};
 }
 
 bool equal(std::u16string_view a, std::u16string_view b) {
@@ -50,9 +48,9 @@ void strcpy_blankpadU16(VEM_UC* field, const VEM_UC* string, i32 n) {
 
 void strncpy_blankpadU16(VEM_UC* field, i32 n, const VEM_UC* source, i32 m) {
   if (field == nullptr || n < 1) return;
-  const std::size_t length = source == nullptr ? 0 : size_of(std::min(n, m));
+  const std::size_t length = source == nullptr ? 0 : count_of(std::min(n, m));
   memcpyU16(field, source, length);
-  memsetU16(field + length, kBlank, size_of(n) - length);
+  memsetU16(field + length, kBlank, count_of(n) - length);
 }
 
 void rtrimcpyU16(VEM_UC* target, const VEM_UC* field, i32 n) {
@@ -77,16 +75,16 @@ i32 ox_rtrimlenU16(const VEM_UC* field, i32 n) { return fieldlenU16(field, n); }
 bool isblankfieldU16(const VEM_UC* field, i32 n) { return fieldlenU16(field, n) == 0; }
 
 bool isfillfieldU16(const VEM_UC* field, VEM_UC value, i32 n) {
-  return std::all_of(field, field + size_of(n), [=](VEM_UC unit) { return unit == value; });
+  return std::all_of(field, field + count_of(n), [=](VEM_UC unit) { return unit == value; });
 }
 
 bool isfillfieldBytes(const void* field, u8 value, i32 n) {
   const u8* bytes = static_cast<const u8*>(field);
-  return std::all_of(bytes, bytes + size_of(n), [=](u8 byte) { return byte == value; });
+  return std::all_of(bytes, bytes + count_of(n), [=](u8 byte) { return byte == value; });
 }
 
 VEM_UC* fieldchrU16(const VEM_UC* field, VEM_UC value, i32 n) {
-  return memchrU16(field, value, size_of(n));
+  return memchrU16(field, value, count_of(n));
 }
 
 bool fieldeqstrU16(const VEM_UC* field, const VEM_UC* string, i32 n) {

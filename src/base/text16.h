@@ -5,6 +5,9 @@
 
 #include "platform/types.h"
 
+// A count that came with a sign; one below 0 counts nothing.
+constexpr std::size_t count_of(i32 n) { return n < 0 ? 0 : static_cast<std::size_t>(n); }
+
 VEM_UC* memsetU16(VEM_UC* buffer, VEM_UC value, std::size_t n);
 // 0 when all n units are equal, else the difference of the first pair that is not.
 int memcmpU16(const VEM_UC* a, const VEM_UC* b, std::size_t n);
