@@ -16,8 +16,8 @@ enum TableChange : u32 {
   kLineCorrected = 11,  // only played back
 };
 
-// Called with the logical line and its slot + 1, or 0 where a change has none. With kTableDeleted
-// the registration is a copy, since the table's own is gone.
+// Called with the logical line and its slot + 1, or 0 where a change has none. After kTableDeleted
+// the registration is gone.
 using TableChangeHook = i32 (*)(const DELTA_HEAD* registration, u32 change, u32 line, u32 value);
 
 void ox_tSetChangeHook(TableChangeHook hook);  // null removes it

@@ -3,13 +3,23 @@
 // alone; a linear index for small tables; a B-tree for large ones, until the table is emptied.
 #pragma once
 
+#include "tables/btree_index.h"
+#include "tables/linear_index.h"
 #include "tables/table_records.h"
 
 // The slot of logical line p, which must exist.
-u32 ox_tGetPhysLineNr(const TABH* table, u32 p);
-
-// Gives a table without index the one for its size.
-void tsvCreateIndex(TABH* table);
+inline u32 ox_tGetPhysLineNr(const TABH* table, u32 p) {
+  switch (table->index_kind) {
+    case kNoIndex:
+      return table->kind == kHashedTable ? p : p - 1;
+    case kLinearIndex:
+      return table->body->index.linear->entries[p - 1];
+    case kBtreeIndex:
+      return ox_BtreeGetPhys(table->body->index.btree, p);
+    default:
+      return p;
+  }
+}
 
 // Places n new lines before logical line p, after tsvAppendBody made room for them, and raises the
 // line count. The slots of further lines are found through the index.
@@ -17,7 +27,8 @@ void tsvInsertIndex(TABH* table, u32 p, u32 n, TablePosition* position);
 
 namespace tables {
 
-// Moves a table from its linear index to a B-tree.
-void change_to_btree(TABH* table);
+// Takes the existing lines p to p + n - 1 out of the index and lowers the line count. Their slots
+// are used again.
+void remove_from_index(TABH* table, u32 p, u32 n);
 
 }  // namespace tables

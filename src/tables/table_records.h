@@ -78,7 +78,7 @@ static_assert(sizeof(DELTA_HEAD) == 40);
 struct TableExtension2 {
   struct TABH* table;  // right before the registration, from which the table is reached
   DELTA_HEAD registration;
-  const void* name;  // both as ItRegTableU got them
+  const VEM_UC* name;  // both as ItRegTableU got them
   void* user_data;
   u64 unused;
 };

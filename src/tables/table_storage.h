@@ -42,6 +42,9 @@ const VEM_UC* table_name(const TABH* table);  // "IT_" and its number; good unti
 
 [[noreturn]] void raise_missing_line(u32 line);
 
+// A table or index kind that the function does not handle.
+[[noreturn]] void raise_illegal_kind(const VEM_UC* function, u32 kind);
+
 }  // namespace tables
 
 // The address of a slot that has memory.

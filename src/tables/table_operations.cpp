@@ -1,0 +1,313 @@
+#include "tables/table_operations.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "tables/hash_index.h"
+#include "tables/runtime_error.h"
+#include "tables/table_change_log.h"
+#include "tables/table_index_policy.h"
+#include "tables/table_storage.h"
+
+namespace {
+
+constexpr VEM_UC kSourceId[] = u"$Id: src/tables/table_operations.cpp#1 $";
+constexpr u32 kNone = 0xFFFFFFFF;
+
+bool has_line(const TABH* table, u32 p) { return table != nullptr && p - 1 < table->line_count; }
+
+// Positions mean nothing in a hashed table.
+void refuse_hashed(const TABH* table, const VEM_UC* function) {
+  if (table != nullptr && table->kind == kHashedTable) [[unlikely]] {
+    ox_zenuk(function, u"TABLE_INVALID_OPERATION", __LINE__, kSourceId);
+  }
+}
+
+void* clear_line(const TABH* table, u32 slot) {
+  return std::memset(tsvLineAddr(table, slot), 0, table->line_width);
+}
+
+void log_line(const TABH* table, u32 change, const TablePosition& position) {
+  tables::log_change(table, change, position.logical, position.physical + 1);
+}
+
+void* add_hashed_lines(TABH* table, u32 n) {
+  void* first = nullptr;
+  tsvAppendBody(table, n);
+  for (u32 i = 0; i < n; ++i) {
+    ox_hsAddNoHashUpd(table, 1);
+    void* line = clear_line(table, ox_hsLast(table));
+    if (i == 0) first = line;
+  }
+  return first;
+}
+
+// Number i of a list of lines to delete.
+u32 listed_line(const TABH* list, u32 i) {
+  u32 line;
+  std::memcpy(&line, ox_tget(list, i), sizeof line);
+  return line;
+}
+
+[[noreturn]] void refuse_list(const VEM_UC* error_id) {
+  ox_zenuk(u"ox_tdellist", error_id, __LINE__, kSourceId);
+}
+
+void check_listed_line(const TABH* table, const TABH* list, u32 i) {
+  const u32 line = listed_line(list, i);
+  if (has_line(table, line)) return;
+  ox_zenukPar(1, u"%u", i);
+  ox_zenukPar(2, u"%u", line);
+  refuse_list(u"ITAB_DELETE_LIST_BAD_INDEX");
+}
+
+void check_list(const TABH* table, const TABH* list) {
+  for (u32 i = 2; i <= list->line_count; ++i) {
+    check_listed_line(table, list, i);
+    const u32 line = listed_line(list, i);
+    const u32 before = listed_line(list, i - 1);
+    if (line > before) continue;
+    ox_zenukPar(1, u"%u", i);
+    ox_zenukPar(2, u"%u", line);
+    ox_zenukPar(3, u"%u", before);
+    refuse_list(u"ITAB_DELETE_LIST_BAD_ORDER");
+  }
+}
+
+}  // namespace
+
+// ---- Lines -----------------------------------------------------------------------------------
+
+void* ox_tget(const TABH* table, u32 p) {
+  refuse_hashed(table, u"ox_tget");
+  return has_line(table, p) ? tsvLineAddr(table, ox_tGetPhysLineNr(table, p)) : nullptr;
+}
+
+void* ox_tgetLine(const TABH* table, u32 p) { return ox_tget(table, p); }
+
+void* ox_tgetForUpdate(TABH* table, u32 p) {
+  if (!has_line(table, p)) return nullptr;
+  const u32 slot = ox_tGetPhysLineNr(table, p);
+  tables::log_change(table, kLineChanged, p, slot + 1);
+  return tsvLineAddr(table, slot);
+}
+
+u32 ox_tupd(TABH* table, u32 p) {
+  refuse_hashed(table, u"ox_tupd");
+  if (table == nullptr) return 0;
+  return !table->registered || ox_tgetForUpdate(table, p) != nullptr ? p : 0;
+}
+
+u32 ox_tput(TABH* table, u32 p, const void* source) {
+  void* line = ox_tgetForUpdate(table, p);
+  if (line == nullptr) return 0;
+  if (line != source) std::memcpy(line, source, table->line_width);
+  return p;
+}
+
+void* ox_tgetLastNoShareCheck(const TABH* table) {
+  if (table == nullptr || table->line_count == 0) return nullptr;
+  const u32 slot =
+      table->kind == kHashedTable ? ox_hsLast(table) : ox_tGetPhysLineNr(table, table->line_count);
+  return tsvLineAddr(table, slot);
+}
+
+void* ox_tPhysLineAddr(const TABH* table, u32 slot) { return tsvLineAddr(table, slot); }
+void* ox_tPhysLineAddrMark(const TABH* table, u32 slot) { return tsvLineAddr(table, slot); }
+
+// ---- New lines -------------------------------------------------------------------------------
+
+void ox_tinsertNoLog(TABH* table, u32 p, u32 n, TablePosition* position) {
+  *position = {nullptr, p, kNone};
+  if (table == nullptr || n == 0 || p - 1 > table->line_count) return;
+  tsvAppendBody(table, n);
+  tsvInsertIndex(table, p, n, position);
+  clear_line(table, position->physical);
+  for (u32 i = 1; i < n; ++i) clear_line(table, ox_tGetPhysLineNr(table, p + i));
+}
+
+void ox_tinsert(TABH* table, u32 p, u32 n, TablePosition* position) {
+  ox_tinsertNoLog(table, p, n, position);
+  if (position->address == nullptr) return;
+  if (n == 1) {
+    log_line(table, kLineInserted, *position);
+  } else {
+    tables::log_change(table, kTableRebuilt);
+  }
+}
+
+void* ox_tinsertCopy(TABH* table, u32 p, const void* source) {
+  TablePosition position;
+  ox_tinsert(table, p, 1, &position);
+  if (position.address != nullptr) std::memcpy(position.address, source, table->line_width);
+  return position.address;
+}
+
+void* ox_tappend(TABH* table, u32* line) {
+  TablePosition position;
+  ox_tappendPos(table, &position);
+  if (line != nullptr) *line = position.logical;
+  return position.address;
+}
+
+void ox_tappendPos(TABH* table, TablePosition* position) {
+  ox_tinsertNoLog(table, table != nullptr ? table->line_count + 1 : 0, 1, position);
+  if (position->address != nullptr) log_line(table, kLineAppended, *position);
+}
+
+void* ox_tnewNoIdxUpd(TABH* table, u32 n) {
+  if (table == nullptr || n == 0) return nullptr;
+  void* first = nullptr;
+  switch (table->kind) {
+    case kStandardTable:
+    case kEarlyTreeTable: {
+      TablePosition position;
+      ox_tinsertNoLog(table, table->line_count + 1, n, &position);
+      first = position.address;
+      break;
+    }
+    case kHashedTable:
+      first = add_hashed_lines(table, n);
+      break;
+    default:
+      tables::raise_illegal_kind(u"ox_tnewNoIdxUpd", table->kind);
+  }
+  tables::log_change(table, kTableRebuilt);
+  return first;
+}
+
+void* ox_tnewNoIdxUpdNoShareCheck(TABH* table, u32 n) { return ox_tnewNoIdxUpd(table, n); }
+
+void ox_tinsertKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key_line,
+                   TablePosition* position) {
+  tsvAppendBody(table, 1);
+  if (table->body->index.hash == nullptr) {
+    table->body->index.hash = ox_hsNew(0, table->first_block_lines);
+  } else {
+    ox_hsRehash(table, 1);
+  }
+  u32 slot = 0;
+  int inserted = 0;
+  ox_hsInsert(table, keys, count, key_line, &slot, &inserted);
+  *position = {nullptr, kNone, kNone};
+  if (inserted) *position = {clear_line(table, slot), kNone, slot};
+}
+
+// ---- Deleting lines --------------------------------------------------------------------------
+
+u32 ox_tdel(TABH* table, u32 p, u32 n) {
+  refuse_hashed(table, u"ox_tdel");
+  if (!has_line(table, p) || n == 0) return 0;
+  if (n == 1 && table->line_count > 1) {
+    tables::log_change(table, kLineDeleted, p);
+  } else {
+    tables::log_change(table, kTableRebuilt);
+  }
+  tables::remove_from_index(table, p, std::min(n, table->line_count - p + 1));
+  return p;
+}
+
+void ox_tdelLastNoIdxUpd(TABH* table) {
+  switch (table->kind) {
+    case kStandardTable:
+    case kEarlyTreeTable:
+      ox_tdel(table, table->line_count, 1);
+      break;
+    case kHashedTable:
+      if (table->line_count == 0) break;
+      ox_hsDeleteLast(table);
+      --table->line_count;
+      break;
+    default:
+      tables::raise_illegal_kind(u"ox_tdelLastNoIdxUpd", table->kind);
+  }
+}
+
+i32 ox_tdelKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key_line,
+               u32* slot) {
+  if (table == nullptr || table->line_count == 0) return 0;
+  int found = 0;
+  ox_hsDelete(table, keys, count, key_line, slot, &found);
+  if (found) --table->line_count;
+  return found;
+}
+
+void ox_tdellist(TABH* table, const TABH* list, i32 trusted) {
+  refuse_hashed(table, u"ox_tdellist");
+  if (list->line_width != sizeof(u32)) {
+    ox_zenukPar(1, u"%u", list->line_width);
+    ox_zenukPar(2, u"%u", static_cast<u32>(sizeof(u32)));
+    refuse_list(u"ITAB_DELETE_LIST_BAD_LIST");
+  }
+  const u32 n = list->line_count;
+  if (table->line_count == 0 || n == 0) return;
+
+  check_listed_line(table, list, 1);
+  check_listed_line(table, list, n);
+  const u32 first = listed_line(list, 1);
+  const bool is_one_run = listed_line(list, n) - first == n - 1;
+  if (!is_one_run || !trusted) check_list(table, list);
+  if (is_one_run) {
+    ox_tdel(table, first, n);
+    return;
+  }
+
+  // Run by run from the end, so that the numbers of the lines still to delete stay as they are.
+  tables::log_change(table, kTableRebuilt);
+  for (u32 last = n; last > 0;) {
+    u32 start = last;
+    while (start > 1 && listed_line(list, start - 1) + 1 == listed_line(list, start)) --start;
+    tables::remove_from_index(table, listed_line(list, start), last - start + 1);
+    last = start - 1;
+  }
+}
+
+// ---- Emptying a table ------------------------------------------------------------------------
+
+void ox_tclear(TABH* table) {
+  tables::log_change(table, kTableCleared);
+  tables::log_change(table, kTableRebuilt);
+  ox_tsvSharedPartFree(table);
+  table->index_kind = kNoIndex;
+  table->line_count = 0;
+  if (!table->registered) ox_tabhExtFree(table);
+}
+
+void ox_tFreeBody(TABH* table) {
+  ox_tsvSharedPartFree(table);
+  table->index_kind = kNoIndex;
+  table->line_count = 0;
+  tables::log_change(table, kTableRebuilt);
+}
+
+void ox_tDeleteContents(TABH* table) {
+  ox_tclear(table);
+  tables::log_change(table, kTableDeleted);
+  table->registered = 0;
+  ox_tabhExtFree(table);
+}
+
+void ox_tRefreshFlat(TABH* table) {
+  tables::log_change(table, kTableRebuilt);
+  TableBody* body = table->body;
+  if (body == nullptr) return;
+  if (table->kind == kHashedTable) {
+    if (body->index.hash != nullptr) ox_hsReset(table);
+    table->index_kind = kNoIndex;
+  } else if (table->index_kind == kLinearIndex) {
+    ox_LinearFree(body->index.linear);
+    body->index.linear = nullptr;
+    table->index_kind = kNoIndex;
+  } else if (table->index_kind == kBtreeIndex) {
+    ox_BtreeClear(body->index.btree);
+  } else if (table->index_kind == kHashOrder) {
+    tables::raise_illegal_kind(u"ox_tRefreshFlatNoCheck", table->index_kind);
+  }
+  tables::release_pages(table);
+  table->line_count = 0;
+}
+
+void ox_tRefreshFlatNoCheck(TABH* table) { ox_tRefreshFlat(table); }
+
+i32 ox_tInUse(const TABH*) { return 0; }
+void ox_tDetachHook(TABH*, u32) {}
