@@ -31,7 +31,7 @@ inline i32 toupperU16(i32 ch) { return character_classes::toupper.load()(ch); }
 
 inline bool isgraphU16(i32 ch) { return ch != u' ' && isprintU16(ch); }
 inline bool ispunctU16(i32 ch) { return ch != u' ' && isprintU16(ch) && !isalnumU16(ch); }
-bool isdigitU16(VEM_UC ch);
+inline bool isdigitU16(VEM_UC ch) { return ch >= u'0' && ch <= u'9'; }
 inline bool isxdigitU16(i32 ch) {  // ASCII digits alone
   return (ch >= u'0' && ch <= u'9') || (ch >= u'A' && ch <= u'F') || (ch >= u'a' && ch <= u'f');
 }

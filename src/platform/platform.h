@@ -82,6 +82,7 @@ struct Services {
   i32 (*service_by_name)(const char* name, const char* protocol, ServiceEntry* entry);
   i32 (*service_by_port)(u16 port, const char* protocol, ServiceEntry* entry);
   bool (*own_host_name)(std::string* name);
+  void (*log_error)(const char* source, const char* text);  // to the system's log
 };
 extern Services services;
 
@@ -124,6 +125,7 @@ std::string last_system_error_text();
 // The stream is not inherited by child processes. On failure null and errno in runtime numbers.
 std::FILE* open_file(const char* path, const char* mode);
 i64 file_size(std::FILE* stream);  // -1 when it cannot be had
+bool is_open(std::FILE* stream);   // false when its descriptor has been closed
 
 // ---- Names -----------------------------------------------------------------------------------
 inline i32 host_by_name(const char* name, i32 family, HostEntry* entry) {
@@ -139,6 +141,9 @@ inline i32 service_by_port(u16 port, const char* protocol, ServiceEntry* entry) 
   return services.service_by_port(port, protocol, entry);
 }
 inline bool own_host_name(std::string* name) { return services.own_host_name(name); }
+
+// ---- The system's log ------------------------------------------------------------------------
+inline void log_error(const char* source, const char* text) { services.log_error(source, text); }
 
 // ---- Error numbers ---------------------------------------------------------------------------
 i32 runtime_error(i32 system_errno);                // as platform/error_numbers.h has it

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <cerrno>
@@ -16,6 +17,11 @@ std::FILE* open_file(const char* path, const char* mode) {
 i64 file_size(std::FILE* stream) {
   struct stat status;
   return fstat(fileno(stream), &status) == 0 ? i64{status.st_size} : -1;
+}
+
+bool is_open(std::FILE* stream) {
+  const int descriptor = fileno(stream);
+  return descriptor != -1 && fcntl(descriptor, F_GETFD) != -1;
 }
 
 }  // namespace platform

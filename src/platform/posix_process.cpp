@@ -1,3 +1,4 @@
+#include <syslog.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -24,6 +25,10 @@ std::vector<std::string> process_arguments() {
     arguments.push_back(argument);
   }
   return arguments;
+}
+
+void posix_log_error(const char* source, const char* text) {
+  syslog(LOG_USER | LOG_ERR, "%s: %s", source, text);
 }
 
 }  // namespace platform

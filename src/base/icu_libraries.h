@@ -1,0 +1,20 @@
+// icu_libraries.h
+// Finds the installed ICU and binds functions of it, with start-up traces. The release is fixed
+// when the library is built: the files and all function names carry it.
+#pragma once
+
+#include <cstddef>
+
+// Library handles. A bare name is searched along the system's library path, then `directory` (none
+// when empty) is tried, which has a folder for each release. Null when ICU is not there.
+void* open_icu_common_library(const char* directory);
+void* open_icu_collation_library(const char* directory);
+
+// Looks the functions up in order and stores their addresses; false at the first that is missing.
+bool bind_icu_functions(void* library, const char* const* names, std::size_t count,
+                        void** addresses);
+template <std::size_t count>
+bool bind_icu_functions(void* library, const char* const (&names)[count],
+                        void* (&addresses)[count]) {
+  return bind_icu_functions(library, names, count, addresses);
+}
