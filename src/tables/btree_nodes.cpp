@@ -1,0 +1,154 @@
+#include "tables/btree_nodes.h"
+
+#include <new>
+#include <numeric>
+
+#include "tables/runtime_error.h"
+#include "tables/tagged_storage.h"
+
+namespace {
+
+constexpr VEM_UC kSourceId[] = u"$Id: src/tables/btree_nodes.cpp#1 $";
+
+constexpr u64 kChunkBytes = 8192;  // a chunk has twice the nodes of the one before, up to here
+
+u64 chunk_bytes(u64 nodes, u64 node_size) { return sizeof(TsvBtrChunk) + nodes * node_size; }
+
+template <class Node>
+Node* take_from_chunk(TsvBtree* tree, TsvBtrChunks* chunks, const VEM_UC* function) {
+  if (chunks->used == chunks->cap) {
+    u32 nodes = kFirstChunkNodes;
+    if (chunks->cap > 0) {
+      nodes = chunks->cap * (chunk_bytes(chunks->cap, sizeof(Node)) < kChunkBytes ? 2 : 1);
+    }
+    const u64 bytes = chunk_bytes(nodes, sizeof(Node));
+    void* memory = rstg_alloc_tagged(nullptr, 0, 253, kSourceId, bytes, kRstgUnfilled);
+    if (memory == nullptr) ox_BtreeAllocFailed(function, __LINE__, tree, bytes);
+    *chunks = {new (memory) TsvBtrChunk{chunks->newest}, 0, nodes};
+  }
+  u8* nodes = reinterpret_cast<u8*>(chunks->newest + 1);
+  return new (nodes + sizeof(Node) * chunks->used++) Node;
+}
+
+void push(TsvBtrLeaf** stack, TsvBtrLeaf* leaf) {
+  leaf->prev = *stack;
+  *stack = leaf;
+}
+
+TsvBtrLeaf* pop(TsvBtrLeaf** stack) {
+  TsvBtrLeaf* leaf = *stack;
+  *stack = leaf->prev;
+  return leaf;
+}
+
+}  // namespace
+
+TsvBtrLeaf* ox_BtreeLeftmost(TsvBtrNode* node) {
+  while (node != nullptr && !is_leaf(node)) node = as_inode(node)->child[0];
+  return as_leaf(node);
+}
+
+void ox_BtreeNodeRecount(TsvBtrInode* node, u32 from) {
+  u32 sum = from > 0 ? node->weight[from - 1] : 0;
+  for (u32 i = from; i < node->cnt; ++i) {
+    sum += line_count(node->child[i]);
+    node->weight[i] = sum;
+  }
+}
+
+TsvBtrLeaf* NewLeaf(TsvBtree* tree, bool counted) {
+  TsvBtrLeaf* leaf;
+  if (tree->freeLeafCnt > 0) {
+    leaf = pop(&tree->freeLeaves);
+    --tree->freeLeafCnt;
+  } else {
+    leaf = take_from_chunk<TsvBtrLeaf>(tree, &tree->leafChunks, u"NewLeaf");
+  }
+  leaf->cnt = 0;
+  leaf->noChild = nullptr;
+  leaf->prev = leaf->next = nullptr;
+  if (counted) ++tree->leafCnt;
+  return leaf;
+}
+
+TsvBtrInode* NewInode(TsvBtree* tree) {
+  TsvBtrInode* node = tree->freeInodes;
+  if (node != nullptr) {
+    tree->freeInodes = as_inode(node->child[0]);
+    --tree->freeInodeCnt;
+  } else {
+    node = take_from_chunk<TsvBtrInode>(tree, &tree->inodeChunks, u"NewInode");
+  }
+  node->cnt = 0;
+  ++tree->inodeCnt;
+  return node;
+}
+
+void free_leaf(TsvBtree* tree, TsvBtrLeaf* leaf, bool counted) {
+  push(&tree->freeLeaves, leaf);
+  ++tree->freeLeafCnt;
+  if (counted) --tree->leafCnt;
+}
+
+void free_inode(TsvBtree* tree, TsvBtrInode* node) {
+  node->child[0] = tree->freeInodes;
+  tree->freeInodes = node;
+  ++tree->freeInodeCnt;
+  --tree->inodeCnt;
+}
+
+void link_leaf_after(TsvBtrLeaf* leaf, TsvBtrLeaf* next) {
+  next->prev = leaf;
+  next->next = leaf->next;
+  if (leaf->next != nullptr) leaf->next->prev = next;
+  leaf->next = next;
+}
+
+void unlink_leaf(TsvBtrLeaf* leaf) {
+  if (leaf->prev != nullptr) leaf->prev->next = leaf->next;
+  if (leaf->next != nullptr) leaf->next->prev = leaf->prev;
+}
+
+void ox_BtreeAllocFailed(const VEM_UC* function, u32 line, TsvBtree* tree, u64 bytes) {
+  // The table that owns the tree may still be freed while the stack unwinds.
+  if (tree != nullptr) ox_BtreeClear(tree);
+  ox_zenukPar(1, u"%I64d", bytes);
+  ox_zenukPar(2, u"%s", u"Session memory");
+  ox_zenuk(function, u"TSV_BTR_PAGE_ALLOC_FAILED", line, kSourceId);
+}
+
+void ox_BtreeTakeValues(TsvBtree* tree, u32* slots, u32 n) {
+  while (n > 0 && tree->freeValueCnt > 0) {
+    TsvBtrLeaf* leaf = tree->freeValues;
+    const u32 taken = std::min(n, leaf->cnt);
+    leaf->cnt -= taken;
+    slots = std::copy_n(leaf->val + leaf->cnt, taken, slots);
+    n -= taken;
+    tree->freeValueCnt -= taken;
+    tree->fillCnt += taken;
+    if (leaf->cnt == 0) free_leaf(tree, pop(&tree->freeValues), false);
+  }
+  std::iota(slots, slots + n, tree->fillCnt);
+  tree->fillCnt += n;
+}
+
+void ox_BtreePushFreeValues(TsvBtree* tree, const u32* slots, u32 n) {
+  tree->freeValueCnt += n;
+  while (n > 0) {
+    TsvBtrLeaf* leaf = tree->freeValues;
+    if (leaf == nullptr || leaf->cnt == kNodeCapacity) {
+      leaf = NewLeaf(tree, false);
+      push(&tree->freeValues, leaf);
+    }
+    const u32 added = std::min(n, kNodeCapacity - leaf->cnt);
+    std::copy_n(slots, added, leaf->val + leaf->cnt);
+    leaf->cnt += added;
+    slots += added;
+    n -= added;
+  }
+}
+
+void push_value_leaf(TsvBtree* tree, TsvBtrLeaf* leaf) {
+  push(&tree->freeValues, leaf);
+  tree->freeValueCnt += leaf->cnt;
+}
