@@ -13,7 +13,7 @@
 std::tm* localtime_cont(const std::time_t* time);
 std::tm* localtime_r_cont(const std::time_t* time, std::tm* result);
 
-// The inverse; 0 when there is none. The record stays as it is.
+// The inverse; -1, like mktime, when there is none. The record stays as it is.
 std::time_t mktime_cont(const std::tm* local);
 
 // The continuous local time as 25 characters that end with a newline, in a text of the calling
