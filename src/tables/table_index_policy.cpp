@@ -41,14 +41,13 @@ void change_to_btree(TABH* table) {
   ox_LinearFree(linear);
 }
 
-// Changes the table's B-tree. A tree that runs out of memory frees itself and raises a runtime
-// error: the table must let go of it, and with it of its lines.
+// Changes the table's B-tree. A tree that runs out of memory forgets its lines and raises a runtime
+// error: then the table is emptied, too.
 template <class Change>
 auto change_btree(TABH* table, Change change) {
   try {
     return change(table->body->index.btree);
   } catch (...) {
-    table->index_kind = kNoIndex;
     ox_tclear(table);
     throw;
   }
