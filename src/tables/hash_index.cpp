@@ -1,0 +1,513 @@
+#include "tables/hash_index.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "base/formatted_text.h"
+#include "tables/runtime_error.h"
+#include "tables/table_operations.h"
+#include "tables/table_storage.h"
+#include "tables/tagged_storage.h"
+
+namespace {
+
+constexpr VEM_UC kSourceId[] = u"$Id: src/tables/hash_index.cpp#1 $";
+
+constexpr u32 kSmallestSize = 8;
+constexpr u32 kKeyLengthMask = 0x3FFFF;
+
+// Allocates an array, or resizes one. Added elements are zero.
+template <class T>
+T* HshMemGet(T* old, u64 count) {
+  const u64 bytes = count * sizeof(T);
+  void* memory = rstg_alloc_tagged(old, 0, 253, kSourceId, bytes, 0);
+  if (memory == nullptr) {
+    ox_zenukPar(1, u"%I64d", bytes);
+    ox_zenuk(u"HshMemGet", u"SYSTEM_NO_ROLL", __LINE__, kSourceId);
+  }
+  return static_cast<T*>(memory);
+}
+
+TsvHash* index_of(const TABH* table) { return table->body->index.hash; }
+
+TsvHash* index_or_new(TABH* table) {
+  TsvHash*& index = ox_tabhStoreInit(table)->index.hash;
+  if (index == nullptr) index = ox_hsNew(0, table->first_block_lines);
+  return index;
+}
+
+TsvHashOrder* order_of(const TABH* table) {
+  const TsvHash* index = table->body == nullptr ? nullptr : index_of(table);
+  return index == nullptr ? nullptr : index->order;
+}
+
+bool is_empty(const TABH* table) { return table == nullptr || table->line_count == 0; }
+
+// ---- Chains -------------------------------------------------------------------------------------
+u32* bucket(const TsvHash* index, u32 hash) { return &index->buckets[hash & index->mask]; }
+
+// Follows the chain of a hash to the first line for which matches(line) holds, or to its end.
+template <class Matches>
+u32* find_link(const TABH* table, u32 hash, Matches matches) {
+  const TsvHash* index = index_of(table);
+  u32* link = bucket(index, hash);
+  while (*link != kNoSlot) {
+    TsvHashEntry* entry = &index->chain[*link];
+    if (entry->hash == hash && matches(tsvLineAddr(table, *link))) break;
+    link = &entry->link;
+  }
+  return link;
+}
+
+void append_to_chain(TsvHash* index, u32* end, u32 slot, u32 hash) {
+  *end = slot;
+  index->chain[slot] = {hash, kNoSlot};
+}
+
+// A line that was never hashed is in no chain.
+void remove_from_chain(TsvHash* index, u32 slot) {
+  u32* link = bucket(index, index->chain[slot].hash);
+  while (*link != slot && *link != kNoSlot) link = &index->chain[*link].link;
+  if (*link == slot) *link = index->chain[slot].link;
+}
+
+void clear_buckets(TsvHash* index, u32 from) {
+  std::fill(index->buckets + from, index->buckets + index->size, kNoSlot);
+}
+
+// ---- Order of insertion -------------------------------------------------------------------------
+void free_order(TsvHash* index) {
+  if (index->order == nullptr) return;
+  rstg_free_tagged(index->order->links);
+  rstg_free_tagged(index->order);
+  index->order = nullptr;
+}
+
+void append_to_order(TsvHashOrder* order, u32 slot) {
+  order->links[slot] = {order->last, kNoSlot};
+  (order->last == kNoSlot ? order->first : order->links[order->last].next) = slot;
+  order->last = slot;
+}
+
+// Chooses the slot of a new last line: the one freed last, or a new one.
+u32 take_slot(TABH* table) {
+  const u32 new_slot = table->line_count++;
+  TsvHashOrder* order = order_of(table);
+  if (order == nullptr) return new_slot;
+  u32 slot = order->freeHead;
+  if (slot == kNoSlot) {
+    slot = new_slot;
+  } else {
+    order->freeHead = order->links[slot].next;
+  }
+  append_to_order(order, slot);
+  return slot;
+}
+
+// Writes the order down for a table that has lost no line yet.
+TsvHashOrder* make_order(TABH* table) {
+  TsvHashOrder* order = ox_hsOrderNew(index_of(table));
+  order->first = order->last = kNoSlot;
+  for (u32 slot = 0; slot < table->line_count; ++slot) append_to_order(order, slot);
+  table->index_kind = kHashOrder;
+  return order;
+}
+
+// ---- Report -------------------------------------------------------------------------------------
+constexpr u32 kReportCharacters = 72;
+
+class Report {
+ public:
+  explicit Report(TABH* output) : output_(output) {}
+
+  template <class... Values>
+  void add(const VEM_UC* format, Values... values) {
+    VEM_UC text[100];
+    snprintfTruncU16(text, std::size(text), format, values...);
+    text_ += text;
+  }
+  void end_line() {
+    const std::size_t width = output_->line_width / sizeof(VEM_UC);
+    text_.resize(std::min<std::size_t>(width, kReportCharacters), u' ');
+    std::memcpy(ox_tappend(output_, nullptr), text_.data(), text_.size() * sizeof(VEM_UC));
+    text_.clear();
+  }
+  template <class... Values>
+  void line(const VEM_UC* format, Values... values) {
+    add(format, values...);
+    end_line();
+  }
+  std::size_t length() const { return text_.size(); }
+
+ private:
+  TABH* output_;
+  std::u16string text_;
+};
+
+}  // namespace
+
+// ---- By key -------------------------------------------------------------------------------------
+
+void ox_hsInsert(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key, u32* slot,
+                 int* inserted) {
+  const u32 hash = ox_hsKeyHash(keys, count, key);
+  u32* link = ox_hsFindLink(table, keys, count, key, hash);
+  *inserted = *link == kNoSlot;
+  if (*inserted) {
+    *slot = take_slot(table);
+    append_to_chain(index_of(table), link, *slot, hash);
+  }
+}
+
+void ox_hsDelete(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key, u32* slot,
+                 int* found) {
+  *found = 0;
+  if (is_empty(table)) return;
+  u32* link = ox_hsFindLink(table, keys, count, key, ox_hsKeyHash(keys, count, key));
+  if (*link == kNoSlot) return;
+  *found = 1;
+  *slot = *link;
+  ox_hsOrderUnlink(table, *slot);
+  *link = index_of(table)->chain[*slot].link;
+}
+
+void ox_hsRead(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key, u32* slot,
+               int* found) {
+  *found = 0;
+  if (is_empty(table)) return;
+  const u32 hash = ox_hsKeyHash(keys, count, key);
+  u32* link = ox_hsFindLink(table, keys, count, key, hash);
+  if (*link == kNoSlot) return;
+  *found = 1;
+  *slot = *link;
+
+  // Keys that are read often come first in their chain.
+  TsvHash* index = index_of(table);
+  u32* head = bucket(index, hash);
+  if (index->tag == 0 && link != head) {
+    *link = index->chain[*slot].link;
+    index->chain[*slot].link = *head;
+    *head = *slot;
+  }
+}
+
+void ox_hsFindWithCompare(TABH* table, const void* key, u32 hash, TsvHashCompare compare, u32* slot,
+                          int* found) {
+  *found = 0;
+  if (is_empty(table)) return;
+  const u32 match = *find_link(table, hash, [&](u8* line) { return compare(key, line) == 1; });
+  if (match == kNoSlot) return;
+  *found = 1;
+  *slot = match;
+}
+
+u32* ox_hsFindLink(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key, u32 hash) {
+  return find_link(table, hash, [&](const u8* line) {
+    return std::all_of(keys, keys + count, [&](const TsvKeyComponent& part) {
+      return std::memcmp(line + part.offset, static_cast<const u8*>(key) + part.offset,
+                         part.length & kKeyLengthMask) == 0;
+    });
+  });
+}
+
+u32 ox_hsKeyHash(const TsvKeyComponent* keys, u32 count, const void* line) {
+  u32 hash = 0;
+  for (u32 i = 0; i < count; ++i) {
+    hash = ox_hsHash(static_cast<const u8*>(line) + keys[i].offset, keys[i].length & kKeyLengthMask,
+                     hash);
+  }
+  return hash;
+}
+
+// The hash "lookup2" that Bob Jenkins published in 1996.
+u32 ox_hsHash(const void* bytes, u32 length, u32 initial) {
+  u32 a = 0x9E3779B9, b = a, c = initial;
+  const auto mix = [&] {
+    constexpr u32 kShifts[3][3] = {{13, 8, 13}, {12, 16, 5}, {3, 10, 15}};
+    for (const auto& shift : kShifts) {
+      a = (a - b - c) ^ (c >> shift[0]);
+      b = (b - c - a) ^ (a << shift[1]);
+      c = (c - a - b) ^ (b >> shift[2]);
+    }
+  };
+
+  const u8* next = static_cast<const u8*>(bytes);
+  const auto sum = [&](u32 first, u32 last) {  // of bytes, the first one lowest
+    u32 word = 0;
+    for (u32 i = first; i < last; ++i) word |= u32{next[i]} << (8 * (i - first));
+    return word;
+  };
+  u32 left = length;
+  for (; left >= 12; left -= 12, next += 12) {
+    a += sum(0, 4);
+    b += sum(4, 8);
+    c += sum(8, 12);
+    mix();
+  }
+  a += sum(0, std::min(left, 4u));
+  b += sum(4, std::min(left, 8u));
+  c += length + (sum(8, left) << 8);
+  mix();
+  return c;
+}
+
+// ---- Without keys -------------------------------------------------------------------------------
+
+void ox_hsAddNoHashUpd(TABH* table, u32 n) {
+  const u32 allocated = table->body == nullptr ? 0 : table->body->allocated_lines;
+  if (u64{table->line_count} + n > allocated) {
+    ox_zenukPar(1, u"%I64d", u64{table->line_count});
+    ox_zenukPar(2, u"%I64d", u64{n});
+    ox_zenukPar(3, u"%I64d", u64{allocated});
+    ox_zenukPar(4, u"%s", u"Session memory");
+    ox_zenuk(u"ox_hsAddNoHashUpd", u"ITAB_WRONG_LINE_ALLOC", __LINE__, kSourceId);
+  }
+  index_or_new(table);
+  ox_hsRehash(table, n);
+  for (u32 i = 0; i < n; ++i) take_slot(table);
+}
+
+void ox_hsUpdate(TABH* table, const TsvKeyComponent* keys, u32 count, u32 slot, u32 n) {
+  TsvHash* index = index_of(table);
+  for (; n > 0; --n, slot = ox_hsNext(table, slot)) {
+    if (slot >= (index->order == nullptr ? table->line_count : index->size)) {
+      ox_zenukPar(1, u"%I64d", u64{slot});
+      ox_zenuk(u"ox_hsUpdate", u"TABLE_LINE_NOT_EXISTING", __LINE__, kSourceId);
+    }
+    const void* line = tsvLineAddr(table, slot);
+    const u32 hash = ox_hsKeyHash(keys, count, line);
+    u32* link = ox_hsFindLink(table, keys, count, line, hash);
+    if (*link != kNoSlot) {
+      ox_zenuk(u"ox_hsUpdate", u"ITAB_DUPLICATE_KEY", __LINE__, kSourceId);
+    }
+    append_to_chain(index, link, slot, hash);
+  }
+}
+
+void ox_hsDeleteLast(TABH* table) {
+  const u32 slot = ox_hsLast(table);
+  remove_from_chain(index_of(table), slot);
+  ox_hsOrderUnlink(table, slot);
+}
+
+// ---- In order -----------------------------------------------------------------------------------
+
+u32 ox_hsPhysOfPos(const TABH* table, u32 position) {
+  const TsvHashOrder* order = order_of(table);
+  if (order == nullptr) return position;
+  u32 slot;
+  if (position < table->line_count / 2) {
+    slot = order->first;
+    for (; position > 0; --position) slot = order->links[slot].next;
+  } else {
+    slot = order->last;
+    for (; position < table->line_count - 1; ++position) slot = order->links[slot].prev;
+  }
+  return slot;
+}
+
+u32 ox_hsPosOfPhys(const TABH* table, u32 slot) {
+  const TsvHashOrder* order = order_of(table);
+  if (order == nullptr) return slot;
+  u32 position = 0;
+  for (; slot != order->first; slot = order->links[slot].prev) ++position;
+  return position;
+}
+
+u32 ox_hsFirst(const TABH* table) {
+  if (is_empty(table)) return kNoSlot;
+  const TsvHashOrder* order = order_of(table);
+  return order == nullptr ? 0 : order->first;
+}
+
+u32 ox_hsLast(const TABH* table) {
+  if (is_empty(table)) return kNoSlot;
+  const TsvHashOrder* order = order_of(table);
+  return order == nullptr ? table->line_count - 1 : order->last;
+}
+
+u32 ox_hsNext(const TABH* table, u32 slot) {
+  if (slot == kBeforeFirstSlot) return ox_hsFirst(table);
+  if (const TsvHashOrder* order = order_of(table)) return order->links[slot].next;
+  return slot + 1 < table->line_count ? slot + 1 : kNoSlot;
+}
+
+u32 ox_hsPrev(const TABH* table, u32 slot) {
+  if (const TsvHashOrder* order = order_of(table)) return order->links[slot].prev;
+  return slot > 0 ? slot - 1 : kNoSlot;
+}
+
+TsvHashOrder* ox_hsOrderNew(TsvHash* index) {
+  TsvHashOrder* order = HshMemGet<TsvHashOrder>(nullptr, 1);
+  index->order = order;
+  order->freeHead = kNoSlot;
+  order->links = HshMemGet<TsvHashOrder::Links>(nullptr, index->size);
+  return order;
+}
+
+void ox_hsOrderUnlink(TABH* table, u32 slot) {
+  TsvHashOrder* order = order_of(table);
+  if (order == nullptr) order = make_order(table);
+  const auto [prev, next] = order->links[slot];
+  (prev == kNoSlot ? order->first : order->links[prev].next) = next;
+  (next == kNoSlot ? order->last : order->links[next].prev) = prev;
+  order->links[slot] = {prev == kNoSlot ? kBeforeFirstSlot : prev, order->freeHead};
+  order->freeHead = slot;
+}
+
+void ox_hsOrderFromLinear(TsvHash* index, const TsvLinear* linear) {
+  TsvHashOrder* order = index->order == nullptr ? ox_hsOrderNew(index) : index->order;
+  order->first = order->last = kNoSlot;
+  for (u32 i = 0; i < linear->fill; ++i) append_to_order(order, linear->entries[i]);
+}
+
+// ---- Making, growing and freeing ----------------------------------------------------------------
+
+TsvHash* ox_hsNew(u32 tag, u32 expected_lines) {
+  TsvHash* index = HshMemGet<TsvHash>(nullptr, 1);
+  index->tag = tag;
+  index->size = ox_hsSizeFor(expected_lines);
+  index->mask = index->size - 1;
+  index->buckets = HshMemGet<u32>(nullptr, index->size);
+  index->chain = HshMemGet<TsvHashEntry>(nullptr, index->size);
+  clear_buckets(index, 0);
+  return index;
+}
+
+u32 ox_hsSizeFor(u32 expected_lines) {
+  u32 size = kSmallestSize;
+  while (size < expected_lines && size < 0x80000000) size *= 2;
+  return size;
+}
+
+void ox_hsRehash(TABH* table, u32 extra_lines) {
+  const u64 lines = u64{table->line_count} + extra_lines;
+  u32 doublings = 0;
+  while (u64{index_of(table)->size} << doublings <= lines) ++doublings;
+  if (doublings == 0 || ox_hsGrow(index_of(table), doublings)) return;
+
+  ox_zenukPar(1, u"%I64d", u64{table->line_count});
+  ox_zenukPar(2, u"%I64d", u64{doublings});
+  ox_zenukPar(3, u"%s", u"Session memory");
+  ox_tclear(table);
+  ox_zenuk(u"ox_hsRehash", u"TABLE_HASH_OVERFLOW", __LINE__, kSourceId);
+}
+
+int ox_hsGrow(TsvHash* index, u32 doublings) {
+  if (index->size >= 0xFFFFFFFF >> doublings) return 0;
+  const u32 old_size = index->size;
+  const u32 size = old_size << doublings;
+  index->chain = HshMemGet(index->chain, size);
+  if (index->order != nullptr) index->order->links = HshMemGet(index->order->links, size);
+  index->buckets = HshMemGet(index->buckets, size);
+  index->size = size;
+  index->mask = size - 1;
+  clear_buckets(index, old_size);
+
+  for (u32 i = 0; i < old_size; ++i) {
+    for (u32* link = &index->buckets[i]; *link != kNoSlot;) {
+      const u32 slot = *link;
+      TsvHashEntry* entry = &index->chain[slot];
+      u32* target = bucket(index, entry->hash);
+      if (target == &index->buckets[i]) {
+        link = &entry->link;
+      } else {
+        *link = entry->link;
+        entry->link = *target;
+        *target = slot;
+      }
+    }
+  }
+  return 1;
+}
+
+void ox_hsReset(TABH* table) {
+  TsvHash* index = index_of(table);
+  const u32 size = ox_hsSizeFor(table->first_block_lines);
+  free_order(index);
+  index->buckets = HshMemGet(index->buckets, size);
+  index->chain = HshMemGet(index->chain, size);
+  index->size = size;
+  index->mask = size - 1;
+  clear_buckets(index, 0);
+}
+
+TsvHash* ox_hsCopy(u32 tag, const TsvHash* index) {
+  TsvHash* copy = ox_hsNew(tag, index->size);
+  std::copy_n(index->buckets, index->size, copy->buckets);
+  std::copy_n(index->chain, index->size, copy->chain);
+  if (index->order != nullptr) {
+    TsvHashOrder* order = ox_hsOrderNew(copy);
+    order->first = index->order->first;
+    order->last = index->order->last;
+    order->freeHead = index->order->freeHead;
+    std::copy_n(index->order->links, index->size, order->links);
+  }
+  return copy;
+}
+
+void ox_hsFree(TsvHash* index) {
+  free_order(index);
+  rstg_free_tagged(index->buckets);
+  rstg_free_tagged(index->chain);
+  rstg_free_tagged(index);
+}
+
+void ox_hsFreeForTable(TABH* table) {
+  ox_hsFree(index_of(table));
+  table->body->index.hash = nullptr;
+}
+
+void ox_hsStorInfo(const TABH* table, u64* allocated, u64* used) {
+  *allocated = *used = 0;
+  if (table->body == nullptr || index_of(table) == nullptr) return;
+  u64 fixed = sizeof(TsvHash);
+  u64 per_line = sizeof(u32) + sizeof(TsvHashEntry);
+  if (order_of(table) != nullptr) {
+    fixed += sizeof(TsvHashOrder);
+    per_line += sizeof(TsvHashOrder::Links);
+  }
+  *allocated = fixed + per_line * index_of(table)->size;
+  *used = fixed + per_line * table->line_count;
+}
+
+void ox_hsDump(TABH* table, int verbose, TABH* output) {
+  const TsvHash* index = index_or_new(table);
+  Report report(output);
+  report.line(u"Hash-Table-Id: %u ", table->number);
+
+  constexpr u32 kLongest = 999;
+  u32 chains_of_length[kLongest + 1] = {};
+  u32 longest = 0;
+  for (u32 i = 0; i < index->size; ++i) {
+    u32 length = 0;
+    if (verbose != 0) report.add(u"[%i] ", i);
+    for (u32 slot = index->buckets[i]; slot != kNoSlot; slot = index->chain[slot].link) {
+      ++length;
+      if (verbose == 0) continue;
+      if (report.length() > 60) {
+        report.end_line();
+        report.add(u"     ");
+      }
+      report.add(u" -> %d(%u)", slot, index->chain[slot].hash);
+    }
+    if (verbose != 0) report.end_line();
+    ++chains_of_length[std::min(length, kLongest)];
+    longest = std::max(longest, length);
+  }
+  for (u32 length = 0; length <= kLongest; ++length) {
+    if (chains_of_length[length] > 0) report.line(u"[%d] %d", length, chains_of_length[length]);
+  }
+
+  const u32 lines = table->line_count;
+  const u32 used_buckets = std::max(1u, index->size - chains_of_length[0]);
+  const u32 order_bytes = index->order == nullptr ? 0 : 8 * index->size + 24;
+  const u32 bytes = 12 * index->size + 40 + order_bytes;
+  report.line(u"Cnt = %d COLL-Max = %d   COLL-Schnitt %f", lines, longest,
+              1.0 * lines / used_buckets);
+  report.line(u"Leng[%d], HsSize[%d] Ov[%d] Schnitt[%f]", table->line_width, index->size, bytes,
+              1.0 * bytes / std::max(1u, lines));
+  report.line(u"HS[%d], CO[%d], PN[%d]", 4 * index->size, 8 * index->size, order_bytes);
+  report.line(u"****************************************");
+}
