@@ -110,6 +110,12 @@ inline const char* environment(const char* name) { return services.environment(n
 bool set_environment(const char* name, const char* value);  // null or "" removes it
 u32 process_number();
 std::vector<std::string> process_arguments();
+struct SystemInfo {
+  u32 page_size;
+  u32 allocation_granularity;  // memory is mapped at multiples of it
+  u32 processors;
+};
+void system_info(SystemInfo* info);
 
 // ---- Libraries loaded at run time ------------------------------------------------------------
 inline void* open_library(const char* name) { return services.open_library(name); }

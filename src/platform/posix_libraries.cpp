@@ -23,7 +23,8 @@ void remember_failure(i32 error) {
 }  // namespace
 
 void* posix_open_library(const char* name) {
-  void* library = dlopen(name, RTLD_NOW | RTLD_LOCAL);
+  // The system would take an empty name for the program itself.
+  void* library = *name != '\0' ? dlopen(name, RTLD_NOW | RTLD_LOCAL) : nullptr;
   if (library == nullptr) remember_failure(SYS_MODULE_NOT_FOUND);
   return library;
 }

@@ -31,4 +31,10 @@ void posix_log_error(const char* source, const char* text) {
   syslog(LOG_USER | LOG_ERR, "%s: %s", source, text);
 }
 
+void system_info(SystemInfo* info) {
+  info->page_size = static_cast<u32>(sysconf(_SC_PAGESIZE));
+  info->allocation_granularity = info->page_size;
+  info->processors = static_cast<u32>(sysconf(_SC_NPROCESSORS_ONLN));
+}
+
 }  // namespace platform

@@ -1,0 +1,17 @@
+#include "base/optional_system_functions.h"
+
+#include "base/shared_libraries.h"
+
+namespace optional_functions {
+
+void* Binding::look_for() {
+  static constinit platform::Section section = {};  // others wait until the function is looked for
+  platform::SectionGuard guard(section);
+  if (!looked_for_) {
+    NTDLoadFunc(name_, library_, &address_);
+    looked_for_.store(true, std::memory_order_release);
+  }
+  return address_;
+}
+
+}  // namespace optional_functions
