@@ -4,8 +4,6 @@
 // and PFSTATCLOCK ("gettimeofday" or "vem_clock") choose at the first call.
 #pragma once
 
-#include <atomic>
-
 #include "base/time_of_day.h"
 
 enum ClockKind : i32 {
@@ -30,7 +28,7 @@ i32 PfGetStatClockKind();
 i32 PfGetKindClockKind();
 
 // Differences, right across a wrap at PfMaxClock.
-extern std::atomic<u32> PfMaxClock;
+constexpr u32 PfMaxClock = 0xFFFFFFFF;
 u32 PfClockDelta(u32 earlier, u32 later);
 // The time since the last call with the same slot (null: one of the module's own); 0 at the first.
 i32 PfClockElapsed(i32 kind, u32* last, u32* elapsed);
