@@ -1,6 +1,6 @@
 // system_log_stubs.h
-// The system log and the statistics of a full server, which keep nothing here, and thin forms of
-// the C library's input and output.
+// The system log of a full server, which keeps nothing here, and thin forms of the C library's
+// input and output.
 #pragma once
 
 #include <cstdio>
@@ -34,9 +34,3 @@ i32 RstrSleep(u32 seconds);
 // 4 numeric, 5 time), or asks for it when no locale is given. Null when there is no such locale;
 // else its name, which is valid until the calling thread's next call.
 const VEM_UC* RstrSetlocale(i32 category, const VEM_UC* locale);
-
-// ---- Statistics ------------------------------------------------------------------------------
-inline bool RstrStatActive() { return false; }
-inline void RstrStatBegin(const VEM_UC* /*name*/, i32 /*length*/, const VEM_UC* /*text*/,
-                          i32 /*value*/, u8* /*state*/) {}
-inline void RstrStatEnd(i32 /*result*/, const VEM_UC* /*text*/, i32 /*value*/, u8* /*state*/) {}

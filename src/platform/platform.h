@@ -132,6 +132,9 @@ std::string last_system_error_text();
 std::FILE* open_file(const char* path, const char* mode);
 i64 file_size(std::FILE* stream);  // -1 when it cannot be had
 bool is_open(std::FILE* stream);   // false when its descriptor has been closed
+// The bytes written or read, or -1 and errno in runtime numbers.
+i64 write_descriptor(int descriptor, const void* buffer, std::size_t size);
+i64 read_descriptor(int descriptor, void* buffer, std::size_t size);
 
 // ---- Names -----------------------------------------------------------------------------------
 inline i32 host_by_name(const char* name, i32 family, HostEntry* entry) {
