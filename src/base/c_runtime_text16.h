@@ -12,21 +12,12 @@
 std::FILE* fopenU(const VEM_UC* path, const VEM_UC* mode);
 std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream);
 
-// A file descriptor, or -1. The mode is looked at only with OPEN_CREATE.
-enum OpenFlag : int {
-  OPEN_READ = 0,
-  OPEN_WRITE = 1,
-  OPEN_READ_WRITE = 2,
-  OPEN_APPEND = 8,
-  OPEN_CREATE = 0x100,
-  OPEN_TRUNCATE = 0x200,
-  OPEN_EXCLUSIVE = 0x400,
-};
-int openU(const VEM_UC* path, int flags, int mode = 0);
+// A file descriptor, or -1. The flags are platform::OpenFlag; permissions count with OPEN_CREATE.
+int openU(const VEM_UC* path, int flags, int permissions = 0);
 
 // ---- Texts and names -------------------------------------------------------------------------
 VEM_UC* strerrorU(int error);           // valid until the calling thread's next call
-int perrorU(const VEM_UC* text);        // text, error text of errno, newline to standard error
+void perrorU(const VEM_UC* text);       // text, error text of errno, newline to standard error
 int gethostnameU(VEM_UC* name, int n);  // 0, or -1
 
 // The first `digits` digits of a value and where its decimal point stands; valid as strerrorU's.

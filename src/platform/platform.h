@@ -128,8 +128,20 @@ i32 last_system_error();                  // the calling thread's last failure o
 std::string last_system_error_text();
 
 // ---- Files -----------------------------------------------------------------------------------
-// The stream is not inherited by child processes. On failure null and errno in runtime numbers.
-std::FILE* open_file(const char* path, const char* mode);
+// Files are not inherited by child processes. On failure null or -1, and errno in runtime numbers.
+// An old stream is closed and opened anew.
+std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream = nullptr);
+
+enum OpenFlag : int {
+  OPEN_READ = 0,
+  OPEN_WRITE = 1,
+  OPEN_READ_WRITE = 2,
+  OPEN_APPEND = 8,
+  OPEN_CREATE = 0x100,
+  OPEN_TRUNCATE = 0x200,
+  OPEN_EXCLUSIVE = 0x400,
+};
+int open_descriptor(const char* path, int flags, int permissions);
 i64 file_size(std::FILE* stream);  // -1 when it cannot be had
 bool is_open(std::FILE* stream);   // false when its descriptor has been closed
 // The bytes written or read, or -1 and errno in runtime numbers.

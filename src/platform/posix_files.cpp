@@ -9,10 +9,27 @@
 
 namespace platform {
 
-std::FILE* open_file(const char* path, const char* mode) {
-  std::FILE* stream = std::fopen(path, (std::string(mode) + "e").c_str());
+std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream) {
+  const std::string own_mode = std::string(mode) + "e";
+  std::FILE* stream = old_stream == nullptr ? std::fopen(path, own_mode.c_str())
+                                            : std::freopen(path, own_mode.c_str(), old_stream);
   if (stream == nullptr) errno = runtime_error(errno);
   return stream;
+}
+
+int open_descriptor(const char* path, int flags, int permissions) {
+  constexpr struct {
+    int flag;
+    int system_flag;
+  } kFlags[] = {{OPEN_WRITE, O_WRONLY}, {OPEN_READ_WRITE, O_RDWR}, {OPEN_APPEND, O_APPEND},
+                {OPEN_CREATE, O_CREAT}, {OPEN_TRUNCATE, O_TRUNC},  {OPEN_EXCLUSIVE, O_EXCL}};
+  int system_flags = O_CLOEXEC;
+  for (const auto& known : kFlags) {
+    if (flags & known.flag) system_flags |= known.system_flag;
+  }
+  const int descriptor = open(path, system_flags, permissions);
+  if (descriptor < 0) errno = runtime_error(errno);
+  return descriptor;
 }
 
 i64 file_size(std::FILE* stream) {
