@@ -113,11 +113,11 @@ int sscanfU16(const VEM_UC* text, const VEM_UC* format, ...) {
 }
 
 int format_narrow_text(char* buffer, std::size_t n, const char* format, va_list arguments) {
-  using Sink = formatter::BufferSink<char>;
-  Sink sink(buffer, n != 0 ? n - 1 : 0);
-  const char* offender = formatter::FormatRun<char, Sink>(sink, arguments).run(format);
-  if (n != 0) buffer[std::min<u64>(sink.total(), n - 1)] = '\0';
-  return offender == nullptr && sink.total() <= INT_MAX ? static_cast<int>(sink.total()) : -1;
+  using Output = formatter::BufferOutput<char>;
+  Output output(buffer, n != 0 ? n - 1 : 0);
+  const char* offender = formatter::FormatRun<char, Output>(output, arguments).run(format);
+  if (n != 0) buffer[std::min<u64>(output.total(), n - 1)] = '\0';
+  return offender == nullptr && output.total() <= INT_MAX ? static_cast<int>(output.total()) : -1;
 }
 
 int snprintfTerm(char* buffer, std::size_t n, const char* format, ...) {

@@ -4,6 +4,8 @@
 // UTF-8 with its four-byte forms alike. (utf_converters.h has the strict converters.)
 #pragma once
 
+#include <cstring>
+
 #include "platform/types.h"
 
 // ---- One character ---------------------------------------------------------------------------
@@ -22,6 +24,35 @@ inline char* encode_unit(VEM_UC unit, char* out) {
     *out++ = static_cast<char>(0x80 | (unit >> 6 & 0x3F));
   }
   *out++ = static_cast<char>(0x80 | (unit & 0x3F));
+  return out;
+}
+
+// Writes eight units that are all ASCII, or answers false.
+inline bool encode_ascii_block(const VEM_UC* text, char* out) {
+  using Units [[gnu::vector_size(16)]] = u16;
+  using Bytes [[gnu::vector_size(8)]] = char;
+  u64 halves[2];
+  std::memcpy(halves, text, sizeof halves);
+  if ((halves[0] | halves[1]) & 0xFF80'FF80'FF80'FF80) return false;
+  Units units;
+  std::memcpy(&units, text, sizeof units);
+  const Bytes bytes = __builtin_convertvector(units, Bytes);
+  std::memcpy(out, &bytes, sizeof bytes);
+  return true;
+}
+
+// Writes the forms of n units; `out` has room for the longest form of each.
+inline char* encode_units(const VEM_UC* text, std::size_t n, char* out) {
+  while (n != 0) {
+    if (n >= 8 && encode_ascii_block(text, out)) {
+      text += 8;
+      out += 8;
+      n -= 8;
+    } else {
+      out = encode_unit(*text++, out);
+      n--;
+    }
+  }
   return out;
 }
 

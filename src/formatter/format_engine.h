@@ -1,9 +1,11 @@
 // format_engine.h
-// The one formatting loop of the library. It reads a format of either width and writes to a sink:
+// The one formatting loop of the library. It reads a format of either width and writes to an
+// output:
 //
 //   void put(const Unit* text, std::size_t length);
-//   void put_ascii(const char* text, std::size_t length);
+//   void put(const char* ascii, std::size_t length);
 //   void fill(char character, std::size_t count);
+//   const Unit* put_until(const Unit* text, Unit stop);  // writes up to `stop` or the end
 //
 // Conversions: d i u o x X c s S p e E f g G and %. Lengths: h (16 bits), l (32 bits), I64, and ll
 // and z for 64 bits too. Flags, widths and precisions are those of the C library.
@@ -58,23 +60,63 @@ enum class Length { kDefault, kShort, kLong, k64Bits };
 // Reads the length in front of a conversion letter and answers where it ends.
 template <typename Unit>
 const Unit* read_length(const Unit* p, Length* length) {
-  if (*p == 'h') {
-    *length = Length::kShort;
-    return p + 1;
-  }
-  if (*p == 'l' && p[1] != 'l') {
-    *length = Length::kLong;
-    return p + 1;
-  }
-  const int size = *p == 'z' ? 1 : *p == 'l' ? 2 : *p == 'I' && p[1] == '6' && p[2] == '4' ? 3 : 0;
-  if (size != 0) *length = Length::k64Bits;
-  return p + size;
+  const auto found = [&](Length value, int size) {
+    *length = value;
+    return p + size;
+  };
+  if (*p == 'l') return p[1] == 'l' ? found(Length::k64Bits, 2) : found(Length::kLong, 1);
+  if (*p == 'h') return found(Length::kShort, 1);
+  if (*p == 'z') return found(Length::k64Bits, 1);
+  if (*p == 'I' && p[1] == '6' && p[2] == '4') return found(Length::k64Bits, 3);
+  return p;
 }
 
-template <typename Unit, typename Sink>
+// Formatted text on its way into a buffer of the given capacity. Units that do not fit are counted.
+template <typename Unit>
+class BufferOutput {
+ public:
+  BufferOutput(Unit* buffer, u64 capacity)
+      : begin_(buffer), next_(buffer), end_(buffer + std::min(capacity, kLargestCapacity)) {}
+
+  template <typename Source>
+  void put(const Source* text, std::size_t length) {
+    next_ = std::copy_n(text, take(length), next_);
+  }
+  void fill(char character, std::size_t count) {
+    next_ = std::fill_n(next_, take(count), static_cast<Unit>(character));
+  }
+  const Unit* put_until(const Unit* text, Unit stop) {
+    Unit* next = next_;
+    while (next != end_ && *text != stop && *text != 0) *next++ = *text++;
+    next_ = next;
+    for (; *text != stop && *text != 0; text++) lost_++;
+    return text;
+  }
+
+  void terminate() {
+    if (next_ != end_) *next_ = 0;
+  }
+  u64 total() const { return static_cast<u64>(next_ - begin_) + lost_; }
+
+ private:
+  static constexpr u64 kLargestCapacity = PTRDIFF_MAX / 2 / sizeof(Unit);
+
+  std::size_t take(std::size_t count) {
+    const std::size_t fitting = std::min(count, static_cast<std::size_t>(end_ - next_));
+    lost_ += count - fitting;
+    return fitting;
+  }
+
+  Unit* const begin_;
+  Unit* next_;
+  Unit* const end_;
+  u64 lost_ = 0;
+};
+
+template <typename Unit, typename Output>
 class FormatRun {
  public:
-  FormatRun(Sink& sink, va_list arguments) : sink_(sink) { va_copy(arguments_, arguments); }
+  FormatRun(Output& output, va_list arguments) : output_(output) { va_copy(arguments_, arguments); }
   ~FormatRun() { va_end(arguments_); }
   FormatRun(const FormatRun&) = delete;
   FormatRun& operator=(const FormatRun&) = delete;
@@ -83,13 +125,11 @@ class FormatRun {
   // then written as it stands: nobody can tell which arguments belong to it.
   const Unit* run(const Unit* format) {
     for (;;) {
-      const Unit* text = format;
-      while (*format != '%' && *format != 0) format++;
-      if (format != text) sink_.put(text, static_cast<std::size_t>(format - text));
+      format = output_.put_until(format, '%');
       if (*format == 0) return nullptr;
       const Unit* conversion = read_options(format + 1);
       if (!write(*conversion)) {
-        sink_.put(format, length_within(format, SIZE_MAX));
+        output_.put_until(format, 0);
         return conversion;
       }
       format = conversion + 1;
@@ -111,28 +151,35 @@ class FormatRun {
   // Reads what stands between '%' and the conversion letter, whose place it answers.
   const Unit* read_options(const Unit* p) {
     options_ = Options();
-    for (;; p++) {
-      if (*p == '-') {
-        options_.left = true;
-      } else if (*p == '0') {
-        options_.zeros = true;
-      } else if (*p == ' ') {
-        options_.blank = true;
-      } else if (*p == '+') {
-        options_.plus = true;
-      } else if (*p == '#') {
-        options_.alternate = true;
-      } else {
-        break;
-      }
-    }
+    if (*p <= '9') p = read_layout(p);  // its characters all sort before the letters
+    return read_length(p, &options_.length);
+  }
+
+  const Unit* read_layout(const Unit* p) {
+    while (read_flag(*p)) p++;
     p = read_number(p, &options_.width);
     if (options_.width < 0) {
       options_.left = true;
       options_.width = -options_.width;
     }
-    if (*p == '.') p = read_number(p + 1, &options_.precision);
-    return read_length(p, &options_.length);
+    return *p == '.' ? read_number(p + 1, &options_.precision) : p;
+  }
+
+  bool read_flag(Unit unit) {
+    switch (unit) {
+      case '-':
+        return options_.left = true;
+      case '0':
+        return options_.zeros = true;
+      case '+':
+        return options_.plus = true;
+      case ' ':
+        return options_.blank = true;
+      case '#':
+        return options_.alternate = true;
+      default:
+        return false;
+    }
   }
 
   const Unit* read_number(const Unit* p, i64* number) {
@@ -185,7 +232,7 @@ class FormatRun {
         write_floating(va_arg(arguments_, double), static_cast<char>(conversion));
         return true;
       case '%':
-        sink_.put(&conversion, 1);
+        output_.put(&conversion, 1);
         return true;
       default:
         return false;
@@ -199,7 +246,11 @@ class FormatRun {
   void write_text(const Unit* text) {
     static constexpr Unit kNull[] = {'(', 'n', 'u', 'l', 'l', ')', 0};
     if (text == nullptr) text = kNull;
-    write_padded(text, length_within(text, text_limit()));
+    if (options_.width == 0 && options_.precision < 0) {
+      output_.put_until(text, 0);  // by far the commonest, in one pass
+    } else {
+      write_padded(text, length_within(text, text_limit()));
+    }
   }
 
   void write_other_text() {
@@ -211,9 +262,9 @@ class FormatRun {
   void write_padded(const Unit* text, std::size_t length) {
     const std::size_t width = static_cast<std::size_t>(options_.width);
     const std::size_t padding = width > length ? width - length : 0;
-    if (padding != 0 && !options_.left) sink_.fill(options_.zeros ? '0' : ' ', padding);
-    sink_.put(text, length);
-    if (padding != 0 && options_.left) sink_.fill(' ', padding);
+    if (padding != 0 && !options_.left) output_.fill(options_.zeros ? '0' : ' ', padding);
+    output_.put(text, length);
+    if (padding != 0 && options_.left) output_.fill(' ', padding);
   }
 
   i64 signed_argument() {
@@ -273,52 +324,16 @@ class FormatRun {
       zeros += padding;
       padding = 0;
     }
-    if (padding > 0 && !options_.left) sink_.fill(' ', static_cast<std::size_t>(padding));
-    if (!prefix.empty()) sink_.put_ascii(prefix.data(), prefix.length());
-    if (zeros > 0) sink_.fill('0', static_cast<std::size_t>(zeros));
-    sink_.put_ascii(digits.data(), digits.length());
-    if (padding > 0 && options_.left) sink_.fill(' ', static_cast<std::size_t>(padding));
+    if (padding > 0 && !options_.left) output_.fill(' ', static_cast<std::size_t>(padding));
+    if (!prefix.empty()) output_.put(prefix.data(), prefix.length());
+    if (zeros > 0) output_.fill('0', static_cast<std::size_t>(zeros));
+    output_.put(digits.data(), digits.length());
+    if (padding > 0 && options_.left) output_.fill(' ', static_cast<std::size_t>(padding));
   }
 
-  Sink& sink_;
+  Output& output_;
   va_list arguments_;
   Options options_;
-};
-
-// Writes into a buffer with room for `capacity` units, and counts those that do not fit as well.
-template <typename Unit>
-class BufferSink {
- public:
-  BufferSink(Unit* buffer, u64 capacity) : next_(buffer), room_(capacity) {}
-
-  void put(const Unit* text, std::size_t length) { put_units(text, length); }
-  void put_ascii(const char* text, std::size_t length) { put_units(text, length); }
-  void fill(char character, std::size_t count) {
-    const std::size_t fitting = take(count);
-    next_ = std::fill_n(next_, fitting, static_cast<Unit>(character));
-  }
-
-  void terminate() {
-    if (room_ != 0) *next_ = 0;
-  }
-  u64 total() const { return total_; }
-
- private:
-  template <typename Source>
-  void put_units(const Source* text, std::size_t length) {
-    next_ = std::copy_n(text, take(length), next_);
-  }
-
-  std::size_t take(std::size_t count) {
-    total_ += count;
-    const std::size_t fitting = std::min<u64>(count, room_);
-    room_ -= fitting;
-    return fitting;
-  }
-
-  Unit* next_;
-  u64 room_;
-  u64 total_ = 0;
 };
 
 }  // namespace formatter

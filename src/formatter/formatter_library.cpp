@@ -11,33 +11,46 @@
 
 namespace {
 
-// Collects the text as UTF-8 and hands it to the stream in large pieces.
-class StreamSink {
+// Formatted text on its way to a stream, collected as UTF-8 and written in large pieces.
+class StreamOutput {
  public:
-  explicit StreamSink(std::FILE* stream) : stream_(stream) {}
+  explicit StreamOutput(std::FILE* stream) : stream_(stream) {}
 
   void put(const VEM_UC* text, std::size_t length) {
     total_ += length;
-    for (; length != 0; text++, length--) {
-      if (room() < kLongestUnitForm) flush();
-      next_ = encode_unit(*text, next_);
+    while (length != 0) {
+      make_room(kLongestUnitForm);
+      const std::size_t piece = std::min(length, room() / kLongestUnitForm);
+      next_ = encode_units(text, piece, next_);
+      text += piece;
+      length -= piece;
     }
   }
-
-  void put_ascii(const char* text, std::size_t length) {
+  void put(const char* ascii, std::size_t length) {
     total_ += length;
-    if (room() < length) flush();
-    next_ = std::copy_n(text, length, next_);
+    make_room(length);
+    next_ = std::copy_n(ascii, length, next_);
   }
-
   void fill(char character, std::size_t count) {
     total_ += count;
     while (count != 0) {
-      if (room() == 0) flush();
+      make_room(1);
       const std::size_t piece = std::min(count, room());
       next_ = std::fill_n(next_, piece, character);
       count -= piece;
     }
+  }
+  const VEM_UC* put_until(const VEM_UC* text, VEM_UC stop) {
+    const VEM_UC* start = text;
+    while (*text != stop && *text != 0) {
+      make_room(kLongestUnitForm);
+      char* next = next_;
+      const char* last = next + room() - kLongestUnitForm;
+      while (next <= last && *text != stop && *text != 0) next = encode_unit(*text++, next);
+      next_ = next;
+    }
+    total_ += static_cast<u64>(text - start);
+    return text;
   }
 
   void flush() {
@@ -50,15 +63,18 @@ class StreamSink {
   u64 total() const { return total_; }
 
  private:
-  std::size_t room() const { return static_cast<std::size_t>(buffer_ + sizeof buffer_ - next_); }
+  std::size_t room() const { return static_cast<std::size_t>(std::end(buffer_) - next_); }
+  void make_room(std::size_t bytes) {
+    if (room() < bytes) flush();
+  }
 
   std::FILE* stream_;
-  char buffer_[2048];  // longer than any number
-  char* next_ = buffer_;
   u64 total_ = 0;
   bool failed_ = false;
+  char* next_ = buffer_;
+  char buffer_[2048];
+  static_assert(formatter::kFloatingSize <= sizeof buffer_);
 };
-static_assert(formatter::kFloatingSize <= 2048);
 
 int write_standard_error(const char* text, std::size_t length) {
   return static_cast<int>(std::fwrite(text, 1, length, stderr) + std::fwrite("\n", 1, 1, stderr));
@@ -77,11 +93,12 @@ void report_format_error(const VEM_UC* format, VEM_UC offender) {
   trace_writer.load()(text.data(), text.length());
 }
 
-template <typename Sink>
-bool format_to(Sink& sink, const VEM_UC* format, va_list arguments) {
-  const VEM_UC* offender = formatter::FormatRun<VEM_UC, Sink>(sink, arguments).run(format);
+// Answers the length of the text, or -1.
+template <typename Output>
+int format_to(Output& output, const VEM_UC* format, va_list arguments) {
+  const VEM_UC* offender = formatter::FormatRun<VEM_UC, Output>(output, arguments).run(format);
   if (offender != nullptr) report_format_error(format, *offender);
-  return offender == nullptr && sink.total() <= INT_MAX;
+  return offender == nullptr && output.total() <= INT_MAX ? static_cast<int>(output.total()) : -1;
 }
 
 }  // namespace
@@ -89,19 +106,19 @@ bool format_to(Sink& sink, const VEM_UC* format, va_list arguments) {
 EXPORT int vvfprintfU16(std::FILE* stream, VEM_UC* buffer, const u64* capacity,
                         const VEM_UC* format, va_list arguments) {
   const int old_errno = errno;
+  int result;
   if (stream == nullptr) {
-    formatter::BufferSink<VEM_UC> sink(buffer, *capacity);
-    const bool sound = format_to(sink, format, arguments);
-    sink.terminate();
-    errno = old_errno;
-    return sound ? static_cast<int>(sink.total()) : -1;
+    formatter::BufferOutput<VEM_UC> output(buffer, *capacity);
+    result = format_to(output, format, arguments);
+    output.terminate();
+  } else {
+    StreamOutput output(stream);
+    result = format_to(output, format, arguments);
+    output.flush();
+    if (output.failed()) return -1;  // errno tells why
   }
-  StreamSink sink(stream);
-  const bool sound = format_to(sink, format, arguments);
-  sink.flush();
-  if (sink.failed()) return -1;  // errno tells why
   errno = old_errno;
-  return sound ? static_cast<int>(sink.total()) : -1;
+  return result;
 }
 
 EXPORT int vvfscanfU16(std::FILE* stream, const VEM_UC* text, const VEM_UC* format,
