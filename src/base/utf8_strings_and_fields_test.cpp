@@ -21,7 +21,7 @@ TEST(Utf8Strings, ToUtf8) {
       {u"a", 1, 32, ""},
   };
   for (const auto& c : cases) {
-    for (const auto convert : {Utf8FromU16Str}) {
+    for (const auto convert : {Utf8FromU16Str, Utf8FromU16StrTmp}) {
       std::string output(10, '-');
       u32 written = 99;
       EXPECT_EQ(convert(output.data(), c.size, &written, c.source.c_str()), c.result);
@@ -50,7 +50,7 @@ TEST(Utf8Strings, FromUtf8) {
       {"A\xF0\x9F\x98\x80", 3, 32, u"A"},
   };
   for (const auto& c : cases) {
-    for (const auto convert : {U16FromUtf8Str}) {
+    for (const auto convert : {U16FromUtf8Str, U16FromUtf8StrTmp}) {
       std::u16string output(10, u'-');
       u32 written = 99;
       EXPECT_EQ(convert(output.data(), c.size, &written, c.source.c_str()), c.result);
@@ -66,6 +66,7 @@ TEST(Utf8Strings, WithoutRoomNothingIsWritten) {
   u32 written = 99;
   for (const i32 size : {0, -5}) {
     EXPECT_EQ(Utf8FromU16Str(&output, size, &written, u"a"), 32);
+    EXPECT_EQ(Utf8FromU16StrTmp(&output, size, nullptr, u"a"), 32);
     EXPECT_EQ(Utf8FromU16N(&output, size, &written, u"a", 1), 32);
     EXPECT_EQ(written, 0u);
     EXPECT_EQ(output, '-');
@@ -142,4 +143,23 @@ TEST(Utf16CodePages, BringTextIntoNativeOrder) {
     EXPECT_EQ(rscpCheckUtf16Cp(c.codepage.data(), text.data(), 2), c.result);
     EXPECT_EQ(text, c.text);
   }
+}
+
+TEST(ScratchBuffers, BelongToTheirThreadAndReturnAfter40Requests) {
+  std::set<void*> buffers;
+  const auto take_all = [&] {
+    for (int i = 0; i < 40; i++) {
+      void* const buffer = rscpTmpBuf(100);
+      std::memset(buffer, i, 100);
+      buffers.insert(buffer);
+    }
+  };
+  void* const first = rscpTmpBuf(100);
+  for (int i = 1; i < 40; i++) rscpTmpBuf(100);
+  EXPECT_EQ(rscpTmpBuf(50), first);
+  for (int i = 1; i < 40; i++) rscpTmpBuf(100);
+  take_all();
+  EXPECT_EQ(buffers.size(), 40u);
+  std::thread(take_all).join();
+  EXPECT_EQ(buffers.size(), 80u);
 }
