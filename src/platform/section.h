@@ -39,20 +39,22 @@ inline void* thread_mark() { return __builtin_thread_pointer(); }
 inline void section_enter(Section* section) {
   // Only the owner itself can find its own mark here, so a relaxed look is enough.
   const std::atomic_ref<void*> owner(section->owner);
-  if (owner.load(std::memory_order_relaxed) != thread_mark()) {
-    SECTION_NOTE(__tsan_mutex_pre_lock(section, 0));
-    const std::atomic_ref<i32> state(section->state);
-    i32 open = kSectionOpen;
-    if (__libc_single_threaded != 0) {
-      state.store(kSectionTaken, std::memory_order_relaxed);
-    } else if (!state.compare_exchange_strong(open, kSectionTaken, std::memory_order_acquire,
-                                              std::memory_order_relaxed)) {
-      section_wait(section);
-    }
-    SECTION_NOTE(__tsan_mutex_post_lock(section, 0, 0));
-    owner.store(thread_mark(), std::memory_order_relaxed);
+  if (owner.load(std::memory_order_relaxed) == thread_mark()) {
+    ++section->depth;
+    return;
   }
-  ++section->depth;
+  SECTION_NOTE(__tsan_mutex_pre_lock(section, 0));
+  const std::atomic_ref<i32> state(section->state);
+  i32 open = kSectionOpen;
+  if (__libc_single_threaded != 0) {
+    state.store(kSectionTaken, std::memory_order_relaxed);
+  } else if (!state.compare_exchange_strong(open, kSectionTaken, std::memory_order_acquire,
+                                            std::memory_order_relaxed)) {
+    section_wait(section);
+  }
+  SECTION_NOTE(__tsan_mutex_post_lock(section, 0, 0));
+  owner.store(thread_mark(), std::memory_order_relaxed);
+  section->depth = 1;
 }
 
 inline void section_leave(Section* section) {
