@@ -1,0 +1,186 @@
+#include "trace/error_record.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <string>
+
+#include "platform/error_numbers.h"
+#include "platform/platform.h"
+#include "trace/error_record_exchange.h"
+
+namespace {
+
+using Text = std::u16string;
+
+Text field(i32 position) { return ErrGetFld(position); }
+
+u32 record_length() {
+  VEM_UC* record;
+  u32 length;
+  ErrGetAttr(&record, &length);
+  return length;
+}
+
+// What a call writes to the trace.
+template <typename Call>
+std::string traced(i32 level, Call call) {
+  std::FILE* file = std::tmpfile();
+  DpTrcHandle = file;
+  DpTraceLevel = level;
+  call();
+  DpTraceLevel = 0;
+  DpTrcHandle = nullptr;
+  std::rewind(file);
+  std::string text(100'000, 0);
+  text.resize(std::fread(text.data(), 1, text.size(), file));
+  std::fclose(file);
+  return text;
+}
+
+}  // namespace
+
+TEST(ErrorRecord, HoldsWhatWasSet) {
+  ErrSetLocation(u"%s on local host", u"TEST");
+  EXPECT_EQ(ErrSet(u"NI", 37, u"nixx", 0, u"(12345)no service %s at %d", -3, u"(67890)host %s",
+                   u"vemgw00", 3300, u"alpha"),
+            ERR_OK);
+  const Text expected[ERR_FIELDS] = {u"*ERR*",
+                                     u"1",
+                                     u"no service vemgw00 at 3300",
+                                     u"-3",
+                                     u"NI",
+                                     u"640",
+                                     u"37",
+                                     u"nixx",
+                                     u"",
+                                     u"host alpha",
+                                     field(ERR_FLD_TIME),
+                                     u"",
+                                     u"",
+                                     u"",
+                                     u"1",
+                                     u"TEST on local host",
+                                     u"12345",
+                                     u"vemgw00;;;;3300",
+                                     u"67890",
+                                     u"alpha",
+                                     u"*ERR*"};
+  for (i32 i = 0; i < ERR_FIELDS; i++) EXPECT_EQ(field(i), expected[i]) << i;
+  EXPECT_EQ(field(ERR_FLD_TIME).size(), 24u);
+  EXPECT_EQ(field(21), u"");
+  EXPECT_EQ(field(-1), u"*ERR*");
+
+  EXPECT_EQ(ErrSetSys(u"NI", 0, nullptr, 5, 0, u"100%% of %s", 0, nullptr, u"connect",
+                      WSAECONNREFUSED, field(ERR_FLD_COMPONENT).c_str()),
+            ERR_OK);
+  EXPECT_EQ(field(ERR_FLD_ERROR), u"100% of NI");
+  EXPECT_EQ(field(ERR_FLD_RC) + field(ERR_FLD_VERSION) + field(ERR_FLD_MODULE), u"");
+  EXPECT_EQ(field(ERR_FLD_ERRNO), u"10061");
+  EXPECT_EQ(field(ERR_FLD_ERRNO_TEXT), u"WSAECONNREFUSED: Connection refused");
+  EXPECT_EQ(field(ERR_FLD_COUNTER), u"2");
+  EXPECT_EQ(field(ERR_FLD_ERROR_MSG_NO) + field(ERR_FLD_ERROR_VARGS), u"");
+
+  EXPECT_TRUE(ErrHasInfo());
+  EXPECT_EQ(ErrClear(), ERR_OK);
+  EXPECT_FALSE(ErrHasInfo());
+  EXPECT_EQ(field(ERR_FLD_ERROR), u"");
+  EXPECT_EQ(ErrGetLocation(), Text(u"TEST on local host"));
+}
+
+TEST(ErrorRecord, TakesExactly500Units) {
+  ErrSet(u"C", 0, nullptr, 0, u"", 1, nullptr);
+  const Text fitting(ERR_MAX_LENGTH - record_length(), u'x');
+  EXPECT_EQ(ErrSet(u"C", 0, nullptr, 0, u"%s", 1, nullptr, fitting.c_str()), ERR_OK);
+  EXPECT_EQ(record_length(), ERR_MAX_LENGTH);
+  EXPECT_EQ(field(ERR_FLD_ERROR), fitting);
+  EXPECT_EQ(ErrReplace(ERR_FLD_COMPONENT, u"CC"), ERR_TOO_LARGE);
+  EXPECT_EQ(field(ERR_FLD_COMPONENT), u"C");
+
+  const std::string trace = traced(1, [&] {
+    EXPECT_EQ(ErrSet(u"C", 0, nullptr, 0, u"%sy", 1, nullptr, fitting.c_str()), ERR_TOO_LARGE);
+  });
+  EXPECT_NE(trace.find("ErrISetSys: error info too large"), trace.npos);
+  EXPECT_NE(trace.find("COMPONENT   C\n"), trace.npos);
+  EXPECT_FALSE(ErrHasInfo());
+
+  const Text huge(100'000, u'x');
+  EXPECT_EQ(ErrSet(u"C", 0, nullptr, 0, u"%s", 1, u"%s", huge.c_str(), u"detail"), ERR_TOO_LARGE);
+  EXPECT_FALSE(ErrHasInfo());
+}
+
+TEST(ErrorRecord, ReplacesFields) {
+  EXPECT_EQ(ErrReplace(ERR_FLD_ERROR, u"none"), ERR_NO_INFO);
+  ErrSet(u"C", 1, u"m", 2, u"(00001)%s", 3, u"detail", u"old");
+  for (const i32 position : {-1, 0, 1, 10, 20, 21}) {
+    EXPECT_EQ(ErrReplace(position, u"x"), ERR_BAD_POSITION) << position;
+  }
+
+  EXPECT_EQ(ErrReplace(ERR_FLD_DETAIL, u"(00002)%d of %s", 5, u"ten"), ERR_OK);
+  EXPECT_EQ(field(ERR_FLD_DETAIL), u"5 of ten");
+  EXPECT_EQ(field(ERR_FLD_DETAIL_MSG_NO), u"00002");
+  EXPECT_EQ(field(ERR_FLD_DETAIL_VARGS), u"5;;;;ten");
+  EXPECT_EQ(ErrReplace(ERR_FLD_ERROR, u"plain %s", u"text"), ERR_OK);
+  EXPECT_EQ(field(ERR_FLD_ERROR), u"plain text");
+  EXPECT_EQ(field(ERR_FLD_ERROR_MSG_NO) + field(ERR_FLD_ERROR_VARGS), u"");
+
+  EXPECT_EQ(ErrReplace(ERR_FLD_RC, 0), ERR_OK);
+  EXPECT_EQ(field(ERR_FLD_RC), u"");
+  EXPECT_EQ(ErrReplace(ERR_FLD_ERRNO, 12), ERR_OK);
+  EXPECT_EQ(field(ERR_FLD_ERRNO), u"12");
+  EXPECT_NE(field(ERR_FLD_ERRNO_TEXT), u"");
+  EXPECT_EQ(ErrReplace(ERR_FLD_ERRNO, 0), ERR_OK);
+  EXPECT_EQ(field(ERR_FLD_ERRNO), u"0");
+  EXPECT_EQ(field(ERR_FLD_ERRNO_TEXT), u"");
+  EXPECT_EQ(ErrReplace(ERR_FLD_LOCATION, u"at %s", field(ERR_FLD_ERROR).c_str()), ERR_OK);
+  EXPECT_EQ(field(ERR_FLD_LOCATION), u"at plain text");
+  EXPECT_EQ(ErrReplace(ERR_FLD_MODULE, u"100%s"), ERR_OK);  // a text, not a format
+  EXPECT_EQ(field(ERR_FLD_MODULE), u"100%s");
+  EXPECT_EQ(field(ERR_FLD_END), u"*ERR*");
+}
+
+TEST(ErrorRecord, PrintsFoldedLines) {
+  EXPECT_EQ(ErrGetInfoTxt(), Text());
+  platform::services.wall_clock_ns = [] { return i64{951'782'400} * 1'000'000'000; };
+  platform::set_environment("TZ", "UTC");
+  const Text solid(130, u'x');
+  const Text words = Text(50, u'a') + u" " + Text(20, u'b');
+  ErrSet(u"C", 7, nullptr, 0, u"%s", -1, u"%s", solid.c_str(), words.c_str());
+  EXPECT_EQ(ErrGetInfoTxt(), u"\nERROR       " + Text(62, u'x') +      //
+                                 u"\n            " + Text(62, u'x') +  //
+                                 u"\n            xxxxxx\n"
+                                 u"\nTIME        Tue Feb 29 00:00:00 2000"
+                                 u"\nRELEASE     640"
+                                 u"\nCOMPONENT   C"
+                                 u"\nVERSION     7"
+                                 u"\nRC          -1"
+                                 u"\nDETAIL      " +
+                                 Text(50, u'a') + u"\n            " + Text(20, u'b') +
+                                 u"\nCOUNTER     1\n");
+
+  const std::string trace = traced(1, [] { EXPECT_EQ(ErrTrace(DpTrcHandle), ERR_OK); });
+  EXPECT_NE(trace.find("*  COMPONENT   C\n"), trace.npos) << trace;
+  EXPECT_NE(trace.find("*              bbbb"), trace.npos) << trace;
+  EXPECT_EQ(traced(0, [] { EXPECT_EQ(ErrTrace(DpTrcHandle), ERR_OK); }), "");
+  ErrClear();
+  traced(1, [] { EXPECT_EQ(ErrTrace(DpTrcHandle), ERR_NO_INFO); });
+}
+
+TEST(ErrorRecord, WritesLogLinesOfSystemErrors) {
+  const std::string trace = traced(1, [] {
+    ErrSetSys(u"NI", 1, u"krn/ni/nixxi", 77, 1, u"failed", -1, u"NiConnect", u"connect",
+              WSAECONNREFUSED);
+  });
+  EXPECT_NE(trace.find("***LOG Q0I=> NiConnect: connect (10061: WSAECONNREFUSED: Connection "
+                       "refused) [krn/ni/nixxi 77]\n"),
+            trace.npos)
+      << trace;
+}
+
+TEST(ErrorRecord, CopiesShortTexts) {
+  VEM_UC buffer[8];
+  EXPECT_EQ(ErrGetErrnoTxt(WSAECONNREFUSED, buffer, 0), nullptr);
+  EXPECT_EQ(ErrGetErrnoTxt(WSAECONNREFUSED, buffer, 8), Text(u"WSAECON"));
+  ErrGetRelease(buffer, 3);
+  EXPECT_EQ(buffer, Text(u"64"));
+}
