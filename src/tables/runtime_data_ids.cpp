@@ -1,0 +1,132 @@
+#include "tables/runtime_data_ids.h"
+
+#include <algorithm>
+
+#include "base/named_locks.h"
+#include "tables/elementary_types.h"
+#include "tables/runtime_error.h"
+#include "tables/tagged_storage.h"
+
+namespace {
+
+constexpr VEM_UC kSourceId[] = u"$Id: src/tables/runtime_data_ids.cpp#1 $";
+
+constexpr u32 kSlots = 16384;
+constexpr u32 kFirstIndex = 24;  // index of slot 0; lower ones have never named a block
+
+void* blocks[kSlots];  // null: free
+u32 fresh_slot;        // this slot and those behind it have never been handed out
+u32 free_hint;         // once there are no fresh slots: no free one lies below this
+ThrCSRec table_lock;
+
+// Hands out a slot; false when all are taken.
+bool reserve_slot(u32* slot) {
+  if (fresh_slot < kSlots) {
+    *slot = fresh_slot++;
+    return true;
+  }
+  while (free_hint < kSlots && blocks[free_hint] != nullptr) free_hint++;
+  if (free_hint == kSlots) return false;
+  *slot = free_hint++;
+  return true;
+}
+
+void release_slot(u32 slot) {
+  if (slot == 0) return;  // its block stays until the end
+  NamedLockGuard guard(table_lock);
+  if (blocks[slot] != nullptr) rstg_free_tagged(blocks[slot]);
+  blocks[slot] = nullptr;
+  free_hint = std::min(free_hint, slot);
+  if (slot + 1 == fresh_slot) fresh_slot = slot;
+}
+
+// The slot that an id names, or null.
+void** slot_of(RuntimeDataId id) {
+  const u32 index = runtime_data_index(id);
+  if (runtime_data_kind(id) != kDataBlockId) return nullptr;
+  if (index < kFirstIndex || index >= kFirstIndex + kSlots) return nullptr;
+  return &blocks[index - kFirstIndex];
+}
+
+[[noreturn]] void raise_invalid(const VEM_UC* function, RuntimeDataId id, u32 line) {
+  ox_zenukPar(1, u"%02lX.%06lX.%08lX", runtime_data_kind(id), runtime_data_index(id),
+              runtime_data_offset(id));
+  ox_zenuk(function, u"SYSTEM_RUDI_INVALID", line, kSourceId);
+}
+
+[[noreturn]] void raise_unfit(const VEM_UC* error_id, u32 kind, u32 index, u32 offset, u32 line) {
+  ox_zenukPar(1, u"%u", kind);
+  ox_zenukPar(2, u"%u", index);
+  ox_zenukPar(3, u"%u", offset);
+  ox_zenuk(u"ox_RudiSet", error_id, line, kSourceId);
+}
+
+}  // namespace
+
+RuntimeDataId ox_RudiSet(u32 kind, u32 index, u32 offset) {
+  if (kind < 2 || kind > 12 || kind == 5) {
+    raise_unfit(u"SYSTEM_RUDI_ILLEGAL_MODE", kind, index, offset, __LINE__);
+  }
+  if (kind == kElementaryTypeId) return make_runtime_data_id(kind, 0, offset);
+  if (index > 0xFFFFFF) raise_unfit(u"SYSTEM_RUDI_OVERFLOW", kind, index, offset, __LINE__);
+  return make_runtime_data_id(kind, index, offset);
+}
+
+RuntimeDataId ox_RudiOfType(u32 type, u32 length, u32 decimals) {
+  return make_runtime_data_id(kElementaryTypeId, 0, ox_XtypElementIndex(type, length, decimals));
+}
+
+RuntimeDataId ox_RudiAdd(RuntimeDataId id, u32 delta) {
+  const u32 kind = runtime_data_kind(id);
+  if (kind != 2 && kind != kDataBlockId && kind != 4 && kind != kElementaryTypeId) {
+    raise_invalid(u"ox_RudiAdd", id, __LINE__);
+  }
+  return make_runtime_data_id(kind, runtime_data_index(id), runtime_data_offset(id) + delta);
+}
+
+void* ox_RudiResolve(RuntimeDataId id) {
+  const u32 offset = runtime_data_offset(id);
+  if (runtime_data_kind(id) == kElementaryTypeId && offset < kElementaryTypes) {
+    return const_cast<TypeDescriptor*>(ox_XtypInit(offset));
+  }
+  void** slot = slot_of(id);
+  if (slot == nullptr || *slot == nullptr) invalid_rudi(id);
+  return static_cast<u8*>(*slot) + offset;
+}
+
+void invalid_rudi(RuntimeDataId id) { raise_invalid(u"invalid_rudi", id, __LINE__); }
+
+void ox_RudiInit() { ThrCSInit(&table_lock, nullptr); }
+
+RuntimeDataId ox_RudiAlloc(u32 size) {
+  void* block = rstg_alloc_tagged(nullptr, 0, 253, kSourceId, size, 0);
+  if (block == nullptr) return 0;
+  NamedLockGuard guard(table_lock);
+  u32 slot;
+  if (!reserve_slot(&slot)) {
+    rstg_free_tagged(block);
+    return 0;
+  }
+  blocks[slot] = block;
+  return make_runtime_data_id(kDataBlockId, slot + kFirstIndex, 0);
+}
+
+void ox_RudiFree(RuntimeDataId id) {
+  void** slot = slot_of(id);
+  if (slot != nullptr && runtime_data_offset(id) == 0) {
+    release_slot(static_cast<u32>(slot - blocks));
+  }
+}
+
+void ox_RudiExit() {
+  {
+    NamedLockGuard guard(table_lock);
+    for (void*& block : blocks) {
+      if (block != nullptr) rstg_free_tagged(block);
+      block = nullptr;
+    }
+    fresh_slot = 0;
+    free_hint = 0;
+  }
+  ThrCSDelete(&table_lock);
+}
