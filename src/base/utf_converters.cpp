@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/utf_blocks.h"
+
 namespace {
 
 // ---- To UTF-8 ----------------------------------------------------------------------------------
@@ -25,6 +27,14 @@ constexpr int utf8_length(u32 value) {
   if (value < 0x10000) return 3;
   if (value < 0x200000) return 4;
   return value < 0x4000000 ? 5 : 6;
+}
+
+void write_form(u32 value, int length, u8* out) {
+  for (int i = length - 1; i > 0; i--) {
+    out[i] = static_cast<u8>(0x80 | (value & 0x3F));
+    value >>= 6;
+  }
+  out[0] = static_cast<u8>(kLeadMark[length] | value);
 }
 
 // The next character of the source: its value and the elements it takes, or why there is none.
@@ -65,24 +75,31 @@ template <Rule rule, typename Unit>
 i32 to_utf8(const Unit** source, const Unit* source_end, u8** target, u8* target_end) {
   const Unit* in = *source;
   u8* out = *target;
-  i32 result = CONV_OK;
+  const auto stop = [&](i32 result) {
+    *source = in;
+    *target = out;
+    return result;
+  };
+  const Unit* next_block = in;
   while (in < source_end) {
-    Character character = read<rule>(in, source_end);
-    const int length = utf8_length(character.value);
-    result = character.problem;
-    if (result == CONV_OK && target_end - out < length) result = CONV_TARGET_FULL;
-    if (result != CONV_OK) break;
-    for (int i = length - 1; i > 0; i--) {
-      out[i] = static_cast<u8>(0x80 | (character.value & 0x3F));
-      character.value >>= 6;
+    if constexpr (sizeof(Unit) == 2) {
+      if (in >= next_block) {
+        const auto reached =
+            convert_utf16_blocks({in, out}, source_end, target_end, rule == Rule::kPrintable);
+        in = reached.source;
+        out = reached.target;
+        next_block = in + kUnitsInBlock;
+      }
     }
-    out[0] = static_cast<u8>(kLeadMark[length] | character.value);
+    const Character character = read<rule>(in, source_end);
+    if (character.problem != CONV_OK) return stop(character.problem);
+    const int length = utf8_length(character.value);
+    if (target_end - out < length) return stop(CONV_TARGET_FULL);
+    write_form(character.value, length, out);
     in += character.length;
     out += length;
   }
-  *source = in;
-  *target = out;
-  return result;
+  return stop(CONV_OK);
 }
 
 // ---- From UTF-8 --------------------------------------------------------------------------------
@@ -127,69 +144,68 @@ bool write(u32 value, u32** out, const u32*) {
 template <typename Unit>
 constexpr u32 kHighest = sizeof(Unit) == 2 ? kHighestUtf16 : kHighestUtf8;
 
-template <typename Unit>
+enum class Following { kChecked, kAsItComes };
+
+template <Following following, typename Unit>
 i32 from_utf8(const u8** source, const u8* source_end, Unit** target, Unit* target_end,
               const Unit* replacement, u32* replaced) {
   const u8* in = *source;
   Unit* out = *target;
-  i32 result = CONV_OK;
-  while (in < source_end && result == CONV_OK) {
-    if (out == target_end) {
-      result = CONV_TARGET_FULL;
-      break;
+  const auto stop = [&](i32 result) {
+    *source = in;
+    *target = out;
+    return result;
+  };
+  const u8* next_block = in;
+  while (in < source_end) {
+    if constexpr (sizeof(Unit) == 2) {
+      if (in >= next_block) {
+        const auto reached = convert_utf8_blocks({in, out}, source_end, target_end);
+        in = reached.source;
+        out = reached.target;
+        next_block = in + kBytesInBlock;
+      }
     }
-    const int length = form_length(*in);
-    if (length > source_end - in) {
-      result = CONV_SOURCE_INCOMPLETE;
-      break;
+    if (out == target_end) return stop(CONV_TARGET_FULL);
+
+    // Nearly all text has these forms. The general way below would give the same.
+    const u32 lead = *in;
+    const auto left = source_end - in;
+    if (lead < 0x80) {
+      *out++ = static_cast<Unit>(lead);
+      in++;
+      continue;
     }
-    const bool whole = length > 0 && std::all_of(in + 1, in + length, follows);
+    if ((lead & 0xE0) == 0xC0 && left > 1 && follows(in[1])) {
+      *out++ = static_cast<Unit>((lead & 0x1F) << 6 | (in[1] & 0x3F));
+      in += 2;
+      continue;
+    }
+    if ((lead & 0xF0) == 0xE0 && left > 2 && follows(in[1]) && follows(in[2])) {
+      *out++ = static_cast<Unit>((lead & 0x0F) << 12 | (in[1] & 0x3F) << 6 | (in[2] & 0x3F));
+      in += 3;
+      continue;
+    }
+
+    int length = form_length(*in);
+    if (length > left) return stop(CONV_SOURCE_INCOMPLETE);
+    bool whole = length > 0 && std::all_of(in + 1, in + length, follows);
+    if (following == Following::kAsItComes) {
+      length = std::max(length, 1);
+      whole = true;
+    }
     const u32 value = form_value(in, length);
     if (whole && value <= kHighest<Unit>) {
-      if (!write(value, &out, target_end)) {
-        result = CONV_TARGET_FULL;
-        break;
-      }
+      if (!write(value, &out, target_end)) return stop(CONV_TARGET_FULL);
       in += length;
-    } else if (replacement != nullptr) {
+    } else {
+      if (replacement == nullptr) return stop(CONV_NOT_CONVERTIBLE);
       *out++ = *replacement;
       if (replaced != nullptr) (*replaced)++;
       in += whole ? length : 1;
-    } else {
-      result = CONV_NOT_CONVERTIBLE;
     }
   }
-  *source = in;
-  *target = out;
-  return result;
-}
-
-template <typename Unit>
-i32 from_utf8_unchecked(const u8** source, const u8* source_end, Unit** target, Unit* target_end) {
-  const u8* in = *source;
-  Unit* out = *target;
-  i32 result = CONV_OK;
-  while (in < source_end) {
-    const int length = form_length(*in);
-    if (out == target_end) {
-      result = CONV_TARGET_FULL;
-      break;
-    }
-    if (length > source_end - in) {
-      result = CONV_SOURCE_INCOMPLETE;
-      break;
-    }
-    u32 value = length > 0 ? form_value(in, length) : *in;
-    if (value > kHighest<Unit>) value = kReplacement;
-    if (!write(value, &out, target_end)) {
-      result = CONV_TARGET_FULL;
-      break;
-    }
-    in += std::max(length, 1);
-  }
-  *source = in;
-  *target = out;
-  return result;
+  return stop(CONV_OK);
 }
 
 }  // namespace
@@ -222,19 +238,25 @@ i32 rscpUtf32ToUtf8Lax(const u32** source, const u32* source_end, u8** target, u
 
 i32 rscpUtf8ToUtf16(const u8** source, const u8* source_end, VEM_UC** target, VEM_UC* target_end,
                     const VEM_UC* replacement, u32* replaced) {
-  return from_utf8(source, source_end, target, target_end, replacement, replaced);
+  return from_utf8<Following::kChecked>(source, source_end, target, target_end, replacement,
+                                        replaced);
 }
 
 i32 rscpUtf8ToUtf32(const u8** source, const u8* source_end, u32** target, u32* target_end,
                     const u32* replacement, u32* replaced) {
-  return from_utf8(source, source_end, target, target_end, replacement, replaced);
+  return from_utf8<Following::kChecked>(source, source_end, target, target_end, replacement,
+                                        replaced);
 }
 
 i32 rscpUtf8ToUtf16Lax(const u8** source, const u8* source_end, VEM_UC** target,
                        VEM_UC* target_end) {
-  return from_utf8_unchecked(source, source_end, target, target_end);
+  const VEM_UC replacement = kReplacement;
+  return from_utf8<Following::kAsItComes>(source, source_end, target, target_end, &replacement,
+                                          nullptr);
 }
 
 i32 rscpUtf8ToUtf32Lax(const u8** source, const u8* source_end, u32** target, u32* target_end) {
-  return from_utf8_unchecked(source, source_end, target, target_end);
+  const u32 replacement = kReplacement;
+  return from_utf8<Following::kAsItComes>(source, source_end, target, target_end, &replacement,
+                                          nullptr);
 }
