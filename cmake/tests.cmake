@@ -20,6 +20,11 @@ foreach(folder ${test_folders})
   endif()
 endforeach()
 
+# Programs a user would start from: they check themselves.
+foreach(name demo c_program)
+  add_test(NAME "example: ${name}" COMMAND ${name})
+endforeach()
+
 # Readers of outside bytes are driven by fuzzers (NAME_fuzz.cpp with LLVMFuzzerTestOneInput). Here
 # each runs over its seed corpus tests/corpus/NAME and changed copies of it for a few seconds.
 file(GLOB_RECURSE fuzz_sources CONFIGURE_DEPENDS src/*_fuzz.cpp)

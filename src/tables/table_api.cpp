@@ -51,7 +51,7 @@ i32 ItDeleteU(ITAB_H table) {
 
 i32 ItFreeU(ITAB_H table) {
   trace(u"\n >> ItFree    TABH = %p\n", table);
-  if (table != nullptr) ox_tclear(table);
+  ox_tclear(table);
   trace(u" << ItFree    TABH = %p\n", table);
   return 0;
 }

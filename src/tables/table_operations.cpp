@@ -42,36 +42,10 @@ void* add_hashed_lines(TABH* table, u32 n) {
   return first;
 }
 
-// Number i of a list of lines to delete.
-u32 listed_line(const TABH* list, u32 i) {
-  u32 line;
-  std::memcpy(&line, ox_tget(list, i), sizeof line);
-  return line;
-}
-
-[[noreturn]] void refuse_list(const VEM_UC* error_id) {
-  ox_zenuk(u"ox_tdellist", error_id, __LINE__, kSourceId);
-}
-
-void check_listed_line(const TABH* table, const TABH* list, u32 i) {
-  const u32 line = listed_line(list, i);
-  if (has_line(table, line)) return;
-  ox_zenukPar(1, u"%u", i);
-  ox_zenukPar(2, u"%u", line);
-  refuse_list(u"ITAB_DELETE_LIST_BAD_INDEX");
-}
-
-void check_list(const TABH* table, const TABH* list) {
-  for (u32 i = 2; i <= list->line_count; ++i) {
-    check_listed_line(table, list, i);
-    const u32 line = listed_line(list, i);
-    const u32 before = listed_line(list, i - 1);
-    if (line > before) continue;
-    ox_zenukPar(1, u"%u", i);
-    ox_zenukPar(2, u"%u", line);
-    ox_zenukPar(3, u"%u", before);
-    refuse_list(u"ITAB_DELETE_LIST_BAD_ORDER");
-  }
+void release_lines(TABH* table) {
+  ox_tsvSharedPartFree(table);
+  table->index_kind = kNoIndex;
+  table->line_count = 0;
 }
 
 }  // namespace
@@ -86,6 +60,7 @@ void* ox_tget(const TABH* table, u32 p) {
 void* ox_tgetLine(const TABH* table, u32 p) { return ox_tget(table, p); }
 
 void* ox_tgetForUpdate(TABH* table, u32 p) {
+  refuse_hashed(table, u"ox_tgetForUpdate");
   if (!has_line(table, p)) return nullptr;
   const u32 slot = ox_tGetPhysLineNr(table, p);
   tables::log_change(table, kLineChanged, p, slot + 1);
@@ -118,6 +93,7 @@ void* ox_tPhysLineAddrMark(const TABH* table, u32 slot) { return tsvLineAddr(tab
 // ---- New lines -------------------------------------------------------------------------------
 
 void ox_tinsertNoLog(TABH* table, u32 p, u32 n, TablePosition* position) {
+  refuse_hashed(table, u"ox_tinsertNoLog");
   *position = {nullptr, p, kNone};
   if (table == nullptr || n == 0 || p - 1 > table->line_count) return;
   tsvAppendBody(table, n);
@@ -208,6 +184,7 @@ u32 ox_tdel(TABH* table, u32 p, u32 n) {
 }
 
 void ox_tdelLastNoIdxUpd(TABH* table) {
+  if (table == nullptr) return;
   switch (table->kind) {
     case kStandardTable:
     case kEarlyTreeTable:
@@ -232,55 +209,24 @@ i32 ox_tdelKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* 
   return found;
 }
 
-void ox_tdellist(TABH* table, const TABH* list, i32 trusted) {
-  refuse_hashed(table, u"ox_tdellist");
-  if (list->line_width != sizeof(u32)) {
-    ox_zenukPar(1, u"%u", list->line_width);
-    ox_zenukPar(2, u"%u", static_cast<u32>(sizeof(u32)));
-    refuse_list(u"ITAB_DELETE_LIST_BAD_LIST");
-  }
-  const u32 n = list->line_count;
-  if (table->line_count == 0 || n == 0) return;
-
-  check_listed_line(table, list, 1);
-  check_listed_line(table, list, n);
-  const u32 first = listed_line(list, 1);
-  const bool is_one_run = listed_line(list, n) - first == n - 1;
-  if (!is_one_run || !trusted) check_list(table, list);
-  if (is_one_run) {
-    ox_tdel(table, first, n);
-    return;
-  }
-
-  // Run by run from the end, so that the numbers of the lines still to delete stay as they are.
-  tables::log_change(table, kTableRebuilt);
-  for (u32 last = n; last > 0;) {
-    u32 start = last;
-    while (start > 1 && listed_line(list, start - 1) + 1 == listed_line(list, start)) --start;
-    tables::remove_from_index(table, listed_line(list, start), last - start + 1);
-    last = start - 1;
-  }
-}
-
 // ---- Emptying a table ------------------------------------------------------------------------
 
 void ox_tclear(TABH* table) {
+  if (table == nullptr) return;
   tables::log_change(table, kTableCleared);
   tables::log_change(table, kTableRebuilt);
-  ox_tsvSharedPartFree(table);
-  table->index_kind = kNoIndex;
-  table->line_count = 0;
+  release_lines(table);
   if (!table->registered) ox_tabhExtFree(table);
 }
 
 void ox_tFreeBody(TABH* table) {
-  ox_tsvSharedPartFree(table);
-  table->index_kind = kNoIndex;
-  table->line_count = 0;
+  if (table == nullptr) return;
+  release_lines(table);
   tables::log_change(table, kTableRebuilt);
 }
 
 void ox_tDeleteContents(TABH* table) {
+  if (table == nullptr) return;
   ox_tclear(table);
   tables::log_change(table, kTableDeleted);
   table->registered = 0;
@@ -288,6 +234,7 @@ void ox_tDeleteContents(TABH* table) {
 }
 
 void ox_tRefreshFlat(TABH* table) {
+  if (table == nullptr) return;
   tables::log_change(table, kTableRebuilt);
   TableBody* body = table->body;
   if (body == nullptr) return;

@@ -45,10 +45,6 @@ void ox_tdelLastNoIdxUpd(TABH* table);
 i32 ox_tdelKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key_line,
                u32* slot);
 
-// Deletes the lines whose numbers stand in list, a table of ascending u32. A list that is out of
-// order or range is a runtime error; trusted skips the check of a list that is one run.
-void ox_tdellist(TABH* table, const TABH* list, i32 trusted);
-
 // ---- Emptying a table ------------------------------------------------------------------------
 void ox_tclear(TABH* table);               // releases all but the header and a registration
 void ox_tFreeBody(TABH* table);            // keeps the extensions

@@ -4,11 +4,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <random>
 #include <vector>
 
+#include "tables/hash_index.h"
 #include "tables/raised_error.h"
 #include "tables/table_change_log.h"
+#include "tables/table_delete_list.h"
 #include "tables/table_iterator.h"
 #include "tables/table_storage.h"
 
@@ -227,9 +230,39 @@ TEST(TableOperations, RefuseBadListsOfLinesToDelete) {
 TEST(TableOperations, RefusePositionsInHashedTables) {
   Model model(kHashedTable);
   TABH* table = &model.table;
-  EXPECT_EQ(error_of([&] { ox_tget(table, 1); }).function, u"ox_tget");
-  EXPECT_EQ(error_of([&] { ox_tupd(table, 1); }).function, u"ox_tupd");
-  EXPECT_EQ(error_of([&] { ox_tdel(table, 1, 1); }).id, u"TABLE_INVALID_OPERATION");
+  ox_tnewNoIdxUpd(table, 5);
+  const std::function<void()> operations[] = {
+      [&] { ox_tget(table, 1); },          [&] { ox_tupd(table, 1); },
+      [&] { ox_tput(table, 5, "abc"); },   [&] { ox_tdel(table, 1, 1); },
+      [&] { ox_tappend(table, nullptr); }, [&] { ox_tinsertCopy(table, 1, "abc"); },
+  };
+  for (const auto& operation : operations) {
+    EXPECT_EQ(error_of(operation).id, u"TABLE_INVALID_OPERATION");
+  }
+}
+
+TEST(TableIterator, FollowsTheOrderOfAHashedTable) {
+  Model model(kHashedTable);
+  TABH* table = &model.table;
+  ox_tnewNoIdxUpd(table, 5);
+  for (u32 slot = 0; slot < 5; ++slot) number(ox_tPhysLineAddr(table, slot)) = slot;
+  const auto lines = [&] {
+    std::vector<u32> numbers;
+    TableIterator iterator;
+    void* line = ox_tIterInit_R(&iterator, table, 1);
+    for (; line != nullptr; line = ox_tIterNext_R(&iterator, table))
+      numbers.push_back(number(line));
+    line = ox_tIterInit_R(&iterator, table, table->line_count);
+    for (; line != nullptr; line = ox_tIterPrev_R(&iterator, table))
+      numbers.push_back(number(line));
+    return numbers;
+  };
+  EXPECT_THAT(lines(), ElementsAre(0, 1, 2, 3, 4, 4, 3, 2, 1, 0));
+  ox_hsOrderUnlink(table, 1);
+  --table->line_count;
+  EXPECT_THAT(lines(), ElementsAre(0, 2, 3, 4, 4, 3, 2, 0));
+  ox_tnewNoIdxUpd(table, 1);
+  EXPECT_THAT(lines(), ElementsAre(0, 2, 3, 4, 0, 0, 4, 3, 2, 0));
 }
 
 // ---- The change log --------------------------------------------------------------------------

@@ -1,0 +1,77 @@
+#include "tables/table_delete_list.h"
+
+#include <cstring>
+
+#include "tables/runtime_error.h"
+#include "tables/table_change_log.h"
+#include "tables/table_index_policy.h"
+#include "tables/table_operations.h"
+
+namespace {
+
+constexpr VEM_UC kSourceId[] = u"$Id: src/tables/table_delete_list.cpp#1 $";
+
+// Number i of a list of lines to delete.
+u32 listed_line(const TABH* list, u32 i) {
+  u32 line;
+  std::memcpy(&line, ox_tget(list, i), sizeof line);
+  return line;
+}
+
+[[noreturn]] void refuse_list(const VEM_UC* error_id) {
+  ox_zenuk(u"ox_tdellist", error_id, __LINE__, kSourceId);
+}
+
+void check_listed_line(const TABH* table, const TABH* list, u32 i) {
+  const u32 line = listed_line(list, i);
+  if (line - 1 < table->line_count) return;
+  ox_zenukPar(1, u"%u", i);
+  ox_zenukPar(2, u"%u", line);
+  refuse_list(u"ITAB_DELETE_LIST_BAD_INDEX");
+}
+
+void check_list(const TABH* table, const TABH* list) {
+  for (u32 i = 2; i <= list->line_count; ++i) {
+    check_listed_line(table, list, i);
+    const u32 line = listed_line(list, i);
+    const u32 before = listed_line(list, i - 1);
+    if (line > before) continue;
+    ox_zenukPar(1, u"%u", i);
+    ox_zenukPar(2, u"%u", line);
+    ox_zenukPar(3, u"%u", before);
+    refuse_list(u"ITAB_DELETE_LIST_BAD_ORDER");
+  }
+}
+
+}  // namespace
+
+void ox_tdellist(TABH* table, const TABH* list, i32 trusted) {
+  if (table == nullptr || list == nullptr) return;
+  if (table->kind == kHashedTable) refuse_list(u"TABLE_INVALID_OPERATION");
+  if (list->line_width != sizeof(u32)) {
+    ox_zenukPar(1, u"%u", list->line_width);
+    ox_zenukPar(2, u"%u", static_cast<u32>(sizeof(u32)));
+    refuse_list(u"ITAB_DELETE_LIST_BAD_LIST");
+  }
+  const u32 n = list->line_count;
+  if (table->line_count == 0 || n == 0) return;
+
+  check_listed_line(table, list, 1);
+  check_listed_line(table, list, n);
+  const u32 first = listed_line(list, 1);
+  const bool is_one_run = listed_line(list, n) - first == n - 1;
+  if (!is_one_run || !trusted) check_list(table, list);
+  if (is_one_run) {
+    ox_tdel(table, first, n);
+    return;
+  }
+
+  // Run by run from the end, so that the numbers of the lines still to delete stay as they are.
+  tables::log_change(table, kTableRebuilt);
+  for (u32 last = n; last > 0;) {
+    u32 start = last;
+    while (start > 1 && listed_line(list, start - 1) + 1 == listed_line(list, start)) --start;
+    tables::remove_from_index(table, listed_line(list, start), last - start + 1);
+    last = start - 1;
+  }
+}
