@@ -219,7 +219,7 @@ TEST(ScannedText, Numbers) {
 }
 
 TEST(ScannedText, TextsAndSets) {
-  VEM_UC name[8];
+  VEM_UC name[16];
   VEM_UC value[8];
   VEM_UC unit = 0;
   int end = 0;
