@@ -91,8 +91,8 @@ TsvBtrInode* add_child(TsvBtree* tree, TsvBtrInode* node, u32 i, TsvBtrNode* chi
   return upper;
 }
 
-// Carries a change of the path's leaf to all nodes above: lines were added to it, or it got a new
-// right neighbour, or both.
+// Carries a change of the path's leaf to all nodes above: lines were added (a sum that wraps around
+// takes lines away), and the leaf may have got a new right neighbour.
 void grow_above(TsvBtree* tree, const TsvBtrPath& path, TsvBtrLeaf* neighbour, u32 added) {
   TsvBtrNode* pending = neighbour;
   for (u32 level = path.depth; level-- > 0;) {
@@ -117,6 +117,27 @@ TsvBtrLeaf* add_leaf_after(TsvBtree* tree, TsvBtrLeaf* leaf) {
   TsvBtrLeaf* added = NewLeaf(tree, true);
   link_leaf_after(leaf, added);
   return added;
+}
+
+// Puts slots for n new lines into a leaf and, where they do not fit, into new leaves after it, of
+// which it answers the last. The lines that followed in the leaf end up behind the new ones.
+TsvBtrLeaf* insert_run(TsvBtree* tree, TsvBtrLeaf* leaf, u32 index, u32 n) {
+  u32 new_leaves = (leaf->cnt + n - 1) / kNodeCapacity;
+  u32 tail[kNodeCapacity];
+  const u32* tail_end = std::copy(leaf->val + index, leaf->val + leaf->cnt, tail);
+  leaf->cnt = index;
+
+  for (;; --new_leaves) {
+    const u32 added = std::min(n, kNodeCapacity - leaf->cnt);
+    ox_BtreeTakeValues(tree, leaf->val + leaf->cnt, added);
+    leaf->cnt += added;
+    n -= added;
+    if (new_leaves == 0) break;
+    leaf = add_leaf_after(tree, leaf);
+  }
+  std::copy<const u32*>(tail, tail_end, leaf->val + leaf->cnt);
+  leaf->cnt += static_cast<u32>(tail_end - tail);
+  return leaf;
 }
 
 void ox_BtreeLeafInsertAt(TsvBtrLeaf* leaf, u32 index, u32 slot) {
@@ -198,7 +219,9 @@ bool delete_below(TsvBtree* tree, TsvBtrNode* any_node, u32 line, u32 n) {
     line = 0;
   }
 
-  if (next == first + 1 && kept == next && node->child[first]->cnt >= kLowNode) {
+  const bool is_one_well_filled_child =
+      next == first + 1 && kept == next && node->child[first]->cnt >= kLowNode;
+  if (is_one_well_filled_child) {
     for (u32 k = first; k < node->cnt; ++k) node->weight[k] -= n;
     return true;
   }
@@ -213,58 +236,7 @@ bool delete_below(TsvBtree* tree, TsvBtrNode* any_node, u32 line, u32 n) {
   return true;
 }
 
-// ---- Building -----------------------------------------------------------------------------------
-// Makes a tree level by level from the counts alone: full nodes, but the last two of a level share
-// what is left.
-class Builder {
- public:
-  Builder(TsvBtree* tree, u32 lines) : tree_(tree) {
-    entries_[0] = lines;
-    nodes_[0] = lines <= kNodeCapacity ? 1 : lines / kNodeCapacity + 1;
-    for (; nodes_[top_] > 1; ++top_) {
-      entries_[top_ + 1] = nodes_[top_];
-      nodes_[top_ + 1] = (nodes_[top_] + kNodeCapacity - 1) / kNodeCapacity;
-    }
-  }
-
-  TsvBtrNode* make_root() { return make_node(top_); }
-
- private:
-  // The level's next node, with all below it.
-  TsvBtrNode* make_node(u32 level) {
-    const u32 cnt = next_count(level);
-    if (level == 0) {
-      TsvBtrLeaf* leaf = NewLeaf(tree_, true);
-      leaf->cnt = cnt;
-      if (last_leaf_ != nullptr) link_leaf_after(last_leaf_, leaf);
-      return last_leaf_ = leaf;
-    }
-    TsvBtrInode* node = NewInode(tree_);
-    while (node->cnt < cnt) {
-      TsvBtrNode* child = make_node(level - 1);
-      node->child[node->cnt++] = child;
-    }
-    ox_BtreeNodeRecount(node, 0);
-    return node;
-  }
-
-  u32 next_count(u32 level) {
-    const u32 nodes = nodes_[level]--;
-    u32 cnt = entries_[level];
-    if (nodes > 2) cnt = kNodeCapacity;
-    if (nodes == 2) cnt /= 2;
-    entries_[level] -= cnt;
-    return cnt;
-  }
-
-  static constexpr u32 kLevels = 8;
-  TsvBtree* tree_;
-  u32 top_ = 0;
-  u32 nodes_[kLevels];    // still to make on each level
-  u32 entries_[kLevels];  // still to share among them
-  TsvBtrLeaf* last_leaf_ = nullptr;
-};
-
+// ---- Memory -------------------------------------------------------------------------------------
 void free_chunks(TsvBtrChunk* chunk) {
   while (chunk != nullptr) {
     TsvBtrChunk* previous = chunk->previous;
@@ -298,13 +270,6 @@ TsvBtree* ox_BtreeNew(u32 tag) {
   }
   auto* tree = new (memory) TsvBtree;
   make_empty(tree, tag);
-  return tree;
-}
-
-OwnedBtree ox_BtreeBuild(u32 tag, u32 n) {
-  OwnedBtree tree(ox_BtreeNew(tag));
-  if (n > 0) tree->root = Builder(tree.get(), n).make_root();
-  tree->fillCnt = n;
   return tree;
 }
 
@@ -374,33 +339,11 @@ u32 ox_BtreeInsertN(TsvBtree* tree, u32 p, u32 n) {
     tree->root = NewLeaf(tree, true);
   }
 
-  // The slots go to the leaf of line p and to new leaves after it; the lines that followed in the
-  // leaf move to the end of the last one.
   TsvBtrPath path = ox_BtreeFindPath(tree, p - 1);
   TsvBtrLeaf* const first = path.leaf;
   const u32 old_cnt = first->cnt;
-  const u32 new_leaves = (old_cnt + n - 1) / kNodeCapacity;
-  u32 tail[kNodeCapacity];
-  const u32 tail_cnt = old_cnt - path.index;
-  std::copy_n(first->val + path.index, tail_cnt, tail);
-  first->cnt = path.index;
-
-  u32 left = n;
-  const auto fill = [&](TsvBtrLeaf* leaf) {
-    const u32 added = std::min(left, kNodeCapacity - leaf->cnt);
-    ox_BtreeTakeValues(tree, leaf->val + leaf->cnt, added);
-    leaf->cnt += added;
-    left -= added;
-  };
-  fill(first);
-  TsvBtrLeaf* last = first;
-  for (u32 i = 0; i < new_leaves; ++i) {
-    last = add_leaf_after(tree, last);
-    fill(last);
-  }
-  std::copy_n(tail, tail_cnt, last->val + last->cnt);
-  last->cnt += tail_cnt;
-  if (new_leaves > 0 && std::min(last->cnt, last->prev->cnt) < kLowNode) even_out(last->prev, last);
+  TsvBtrLeaf* const last = insert_run(tree, first, path.index, n);
+  if (last != first && std::min(last->cnt, last->prev->cnt) < kLowNode) even_out(last->prev, last);
 
   // Each new leaf is then hung into the tree next to the one before it.
   grow_above(tree, path, nullptr, first->cnt - old_cnt);

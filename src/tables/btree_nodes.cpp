@@ -41,6 +41,58 @@ TsvBtrLeaf* pop(TsvBtrLeaf** stack) {
   return leaf;
 }
 
+// ---- Building -----------------------------------------------------------------------------------
+// Makes a tree level by level from the counts alone: full nodes, but the last two of a level share
+// what is left.
+class Builder {
+ public:
+  Builder(TsvBtree* tree, u32 lines) : tree_(tree) {
+    entries_[0] = lines;
+    nodes_[0] = lines <= kNodeCapacity ? 1 : lines / kNodeCapacity + 1;
+    for (; nodes_[top_] > 1; ++top_) {
+      entries_[top_ + 1] = nodes_[top_];
+      nodes_[top_ + 1] = (nodes_[top_] + kNodeCapacity - 1) / kNodeCapacity;
+    }
+  }
+
+  TsvBtrNode* make_root() { return make_node(top_); }
+
+ private:
+  // The level's next node, with all below it.
+  TsvBtrNode* make_node(u32 level) {
+    const u32 cnt = next_count(level);
+    if (level == 0) {
+      TsvBtrLeaf* leaf = NewLeaf(tree_, true);
+      leaf->cnt = cnt;
+      if (last_leaf_ != nullptr) link_leaf_after(last_leaf_, leaf);
+      return last_leaf_ = leaf;
+    }
+    TsvBtrInode* node = NewInode(tree_);
+    while (node->cnt < cnt) {
+      TsvBtrNode* child = make_node(level - 1);
+      node->child[node->cnt++] = child;
+    }
+    ox_BtreeNodeRecount(node, 0);
+    return node;
+  }
+
+  u32 next_count(u32 level) {
+    const u32 nodes = nodes_[level]--;
+    u32 cnt = entries_[level];
+    if (nodes > 2) cnt = kNodeCapacity;
+    if (nodes == 2) cnt /= 2;
+    entries_[level] -= cnt;
+    return cnt;
+  }
+
+  static constexpr u32 kLevels = 8;
+  TsvBtree* tree_;
+  u32 top_ = 0;
+  u32 nodes_[kLevels];    // still to make on each level
+  u32 entries_[kLevels];  // still to share among them
+  TsvBtrLeaf* last_leaf_ = nullptr;
+};
+
 }  // namespace
 
 TsvBtrLeaf* ox_BtreeLeftmost(TsvBtrNode* node) {
@@ -151,4 +203,11 @@ void ox_BtreePushFreeValues(TsvBtree* tree, const u32* slots, u32 n) {
 void push_value_leaf(TsvBtree* tree, TsvBtrLeaf* leaf) {
   push(&tree->freeValues, leaf);
   tree->freeValueCnt += leaf->cnt;
+}
+
+OwnedBtree ox_BtreeBuild(u32 tag, u32 n) {
+  OwnedBtree tree(ox_BtreeNew(tag));
+  if (n > 0) tree->root = Builder(tree.get(), n).make_root();
+  tree->fillCnt = n;
+  return tree;
 }

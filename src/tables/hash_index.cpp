@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string>
 
-#include "base/formatted_text.h"
 #include "tables/runtime_error.h"
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
@@ -72,6 +70,14 @@ void remove_from_chain(TsvHash* index, u32 slot) {
   if (*link == slot) *link = index->chain[slot].link;
 }
 
+// Sets the number of buckets and entries. Chains and added buckets are up to the caller.
+void resize(TsvHash* index, u32 size) {
+  index->buckets = HshMemGet(index->buckets, size);
+  index->chain = HshMemGet(index->chain, size);
+  index->size = size;
+  index->mask = size - 1;
+}
+
 void clear_buckets(TsvHash* index, u32 from) {
   std::fill(index->buckets + from, index->buckets + index->size, kNoSlot);
 }
@@ -113,37 +119,6 @@ TsvHashOrder* make_order(TABH* table) {
   table->index_kind = kHashOrder;
   return order;
 }
-
-// ---- Report -------------------------------------------------------------------------------------
-constexpr u32 kReportCharacters = 72;
-
-class Report {
- public:
-  explicit Report(TABH* output) : output_(output) {}
-
-  template <class... Values>
-  void add(const VEM_UC* format, Values... values) {
-    VEM_UC text[100];
-    snprintfTruncU16(text, std::size(text), format, values...);
-    text_ += text;
-  }
-  void end_line() {
-    const std::size_t width = output_->line_width / sizeof(VEM_UC);
-    text_.resize(std::min<std::size_t>(width, kReportCharacters), u' ');
-    std::memcpy(ox_tappend(output_, nullptr), text_.data(), text_.size() * sizeof(VEM_UC));
-    text_.clear();
-  }
-  template <class... Values>
-  void line(const VEM_UC* format, Values... values) {
-    add(format, values...);
-    end_line();
-  }
-  std::size_t length() const { return text_.size(); }
-
- private:
-  TABH* output_;
-  std::u16string text_;
-};
 
 }  // namespace
 
@@ -367,10 +342,7 @@ void ox_hsOrderFromLinear(TsvHash* index, const TsvLinear* linear) {
 TsvHash* ox_hsNew(u32 tag, u32 expected_lines) {
   TsvHash* index = HshMemGet<TsvHash>(nullptr, 1);
   index->tag = tag;
-  index->size = ox_hsSizeFor(expected_lines);
-  index->mask = index->size - 1;
-  index->buckets = HshMemGet<u32>(nullptr, index->size);
-  index->chain = HshMemGet<TsvHashEntry>(nullptr, index->size);
+  resize(index, ox_hsSizeFor(expected_lines));
   clear_buckets(index, 0);
   return index;
 }
@@ -398,11 +370,8 @@ int ox_hsGrow(TsvHash* index, u32 doublings) {
   if (index->size >= 0xFFFFFFFF >> doublings) return 0;
   const u32 old_size = index->size;
   const u32 size = old_size << doublings;
-  index->chain = HshMemGet(index->chain, size);
   if (index->order != nullptr) index->order->links = HshMemGet(index->order->links, size);
-  index->buckets = HshMemGet(index->buckets, size);
-  index->size = size;
-  index->mask = size - 1;
+  resize(index, size);
   clear_buckets(index, old_size);
 
   for (u32 i = 0; i < old_size; ++i) {
@@ -424,12 +393,8 @@ int ox_hsGrow(TsvHash* index, u32 doublings) {
 
 void ox_hsReset(TABH* table) {
   TsvHash* index = index_of(table);
-  const u32 size = ox_hsSizeFor(table->first_block_lines);
   free_order(index);
-  index->buckets = HshMemGet(index->buckets, size);
-  index->chain = HshMemGet(index->chain, size);
-  index->size = size;
-  index->mask = size - 1;
+  resize(index, ox_hsSizeFor(table->first_block_lines));
   clear_buckets(index, 0);
 }
 
@@ -470,44 +435,4 @@ void ox_hsStorInfo(const TABH* table, u64* allocated, u64* used) {
   }
   *allocated = fixed + per_line * index_of(table)->size;
   *used = fixed + per_line * table->line_count;
-}
-
-void ox_hsDump(TABH* table, int verbose, TABH* output) {
-  const TsvHash* index = index_or_new(table);
-  Report report(output);
-  report.line(u"Hash-Table-Id: %u ", table->number);
-
-  constexpr u32 kLongest = 999;
-  u32 chains_of_length[kLongest + 1] = {};
-  u32 longest = 0;
-  for (u32 i = 0; i < index->size; ++i) {
-    u32 length = 0;
-    if (verbose != 0) report.add(u"[%i] ", i);
-    for (u32 slot = index->buckets[i]; slot != kNoSlot; slot = index->chain[slot].link) {
-      ++length;
-      if (verbose == 0) continue;
-      if (report.length() > 60) {
-        report.end_line();
-        report.add(u"     ");
-      }
-      report.add(u" -> %d(%u)", slot, index->chain[slot].hash);
-    }
-    if (verbose != 0) report.end_line();
-    ++chains_of_length[std::min(length, kLongest)];
-    longest = std::max(longest, length);
-  }
-  for (u32 length = 0; length <= kLongest; ++length) {
-    if (chains_of_length[length] > 0) report.line(u"[%d] %d", length, chains_of_length[length]);
-  }
-
-  const u32 lines = table->line_count;
-  const u32 used_buckets = std::max(1u, index->size - chains_of_length[0]);
-  const u32 order_bytes = index->order == nullptr ? 0 : 8 * index->size + 24;
-  const u32 bytes = 12 * index->size + 40 + order_bytes;
-  report.line(u"Cnt = %d COLL-Max = %d   COLL-Schnitt %f", lines, longest,
-              1.0 * lines / used_buckets);
-  report.line(u"Leng[%d], HsSize[%d] Ov[%d] Schnitt[%f]", table->line_width, index->size, bytes,
-              1.0 * bytes / std::max(1u, lines));
-  report.line(u"HS[%d], CO[%d], PN[%d]", 4 * index->size, 8 * index->size, order_bytes);
-  report.line(u"****************************************");
 }

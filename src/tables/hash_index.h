@@ -102,5 +102,3 @@ void ox_hsFreeForTable(TABH* table);
 
 // Bytes allocated and used; 0 without an index.
 void ox_hsStorInfo(const TABH* table, u64* allocated, u64* used);
-// A report on the chains, as lines of 72 16-bit characters appended to the output table.
-void ox_hsDump(TABH* table, int verbose, TABH* output);

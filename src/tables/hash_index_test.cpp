@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "tables/hash_index_report.h"
 #include "tables/raised_error.h"
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
