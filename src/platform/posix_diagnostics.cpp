@@ -22,7 +22,7 @@ struct RawFrame {
 
 _Unwind_Reason_Code add_frame(_Unwind_Context* context, void* argument) {
   auto* frames = static_cast<std::vector<RawFrame>*>(argument);
-  if (frames->size() > kMostFrames) return _URC_END_OF_STACK;
+  if (_Unwind_GetIP(context) == 0 || frames->size() > kMostFrames) return _URC_END_OF_STACK;
   frames->push_back({_Unwind_GetIP(context), _Unwind_GetCFA(context)});
   return _URC_NO_REASON;
 }

@@ -74,7 +74,8 @@ void print_program() {
     print(u"Callstack without Exception:\n");
   }
   const std::vector<std::string> arguments = platform::process_arguments();
-  std::string_view program = arguments.empty() ? "" : arguments.front();
+  std::string_view program;
+  if (!arguments.empty()) program = arguments.front();
   program.remove_prefix(program.rfind('/') + 1);
   print(u"App       : %s (pid=%d)\n", text_from_system(program).c_str(), registered_process);
 

@@ -79,8 +79,8 @@ ThreadTrace* CTrcIGetThrAdm() {
 }
 
 void CTrcThrAdmFree(void* thread_trace) {
-  if (thread_key == kNoKey) return;
   const LockGuard lock;
+  if (thread_key == kNoKey) return;
   void* own = ThrKeyVarGet(&thread_key);
   auto* record = static_cast<ThreadTrace*>(thread_trace != nullptr ? thread_trace : own);
   if (record == nullptr) return;

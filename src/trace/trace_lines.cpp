@@ -6,7 +6,6 @@
 
 #include "base/continuous_local_time.h"
 #include "base/formatted_text.h"
-#include "base/threads.h"
 #include "base/utf8_streams.h"
 #include "platform/platform.h"
 #include "trace/output_watch.h"
@@ -45,7 +44,15 @@ struct Line {
     for (const VEM_UC unit : part) add(unit);
   }
 
-  void add_thread_tag() {
+  // A component's letter with blanks behind it; nothing for a mere stream.
+  void add_letter(const Target& target, int blanks) {
+    if (target.letter() == 0) return;
+    add(target.letter());
+    add(u' ', blanks);
+  }
+
+  void add_thread_tag(u32 flags) {
+    if ((flags & DP_THREAD_TAG) == 0) return;
     VEM_UC tag[32];
     add(std::u16string_view(tag, DpTrcThrTag(tag)));
   }
@@ -104,6 +111,25 @@ bool add_text(std::FILE* stream, i32 encoding, const void* format, va_list argum
   return false;
 }
 
+void write_time_line(const Target& target, u32 flags) {
+  const std::time_t now = trace::current_second();
+  if (target.hides(1) || now == trace::time_line_second) return;
+  trace::time_line_second = now;
+
+  line.start();
+  if (DpTraceLevel == 1) {
+    line.add_letter(target, 2);
+    line.add(u'\n');
+  }
+  line.add_letter(target, 1);
+  line.add_thread_tag(flags);
+  const VEM_UC* date = ctime_cont(&now);
+  line.add(date != nullptr ? std::u16string_view(date, 24) : u"ERROR IN THRASCTIME");
+  line.add(u'\n');
+  write(target.stream, line.text, line.text + line.length);
+  std::fflush(target.stream);
+}
+
 // ---- Lines of components ---------------------------------------------------------------------
 constexpr int kMostIndentBlanks = 31;
 
@@ -160,15 +186,12 @@ void write_error_line(DpHandle hdl, i32 encoding, u32 flags, const void* format,
   const trace::LockGuard lock;
   const Target target = trace::resolve(hdl);
   if (target.hides(1)) return;
-  if (flags & DP_TIME_LINE) DpITrcTime(hdl, flags);
+  if (flags & DP_TIME_LINE) write_time_line(target, flags);
 
   line.start();
-  if (target.letter() != 0) {
-    line.add(target.letter());
-    line.add(u"  ");
-  }
+  line.add_letter(target, 2);
   line.add(u' ', 2 * std::min(target.indent(), kLineCapacity));
-  if (flags & DP_THREAD_TAG) line.add_thread_tag();
+  line.add_thread_tag(flags);
   line.add(flags & DP_WARNING ? trace::kWarningPrefix : trace::kErrorPrefix);
 
   bool cut = false;
@@ -195,7 +218,7 @@ void DpITrc(DpHandle hdl, i32 encoding, u32 flags, const void* format, va_list a
   const trace::LockGuard lock;
   const Target target = trace::resolve(hdl);
   if (target.hides(DpLineLevel)) return;
-  if (flags & DP_TIME_LINE) DpITrcTime(hdl, flags);
+  if (flags & DP_TIME_LINE) write_time_line(target, flags);
 
   const ComponentPrefix prefix(target);
   const VEM_UC letter = target.letter();
@@ -203,7 +226,7 @@ void DpITrc(DpHandle hdl, i32 encoding, u32 flags, const void* format, va_list a
   if (letter != 0 && letter != last_letter && !at_line_start) line.add(u'\n');
   const VEM_UC* const text = line.text + line.length;
   if (letter != 0 && (letter != last_letter || at_line_start)) line.add(prefix);
-  if (flags & DP_THREAD_TAG) line.add_thread_tag();
+  line.add_thread_tag(flags);
   if (!add_text(target.stream, encoding, format, arguments)) return;
 
   if (letter != 0) {
@@ -227,37 +250,11 @@ void DpISysErr(DpHandle hdl, i32 encoding, u32 flags, const void* format, va_lis
 void DpITrcTime(DpHandle hdl, u32 flags) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
-  const Target target = trace::resolve(hdl);
-  const std::time_t now = trace::current_second();
-  if (target.hides(1) || now == trace::time_line_second) return;
-  trace::time_line_second = now;
-
-  const VEM_UC letter = target.letter();
-  line.start();
-  if (DpTraceLevel == 1) {
-    if (letter != 0) {
-      line.add(letter);
-      line.add(u"  ");
-    }
-    line.add(u'\n');
-  }
-  if (letter != 0) {
-    line.add(letter);
-    line.add(u' ');
-  }
-  if (flags & DP_THREAD_TAG) line.add_thread_tag();
-  const VEM_UC* date = ctime_cont(&now);
-  line.add(date != nullptr ? std::u16string_view(date, 24) : u"ERROR IN THRASCTIME");
-  line.add(u'\n');
-  write(target.stream, line.text, line.text + line.length);
-  std::fflush(target.stream);
+  write_time_line(trace::resolve(hdl), flags);
 }
 
 int DpTrcThrTag(VEM_UC* buffer) {
-  VEM_UC number[16] = u"???";
-  const ThrId id = ThrGetCurrentId();
-  if (id != kNoThread) ThrIdToStr(number, id);
-  return sprintfU16(buffer, u"[Thr %02s] ", number);
+  return sprintfU16(buffer, u"[Thr %02u] ", platform::thread_number());
 }
 
 const VEM_UC* trace::errno_text(int error) {

@@ -1,0 +1,52 @@
+#include "trace/call_stack_dump.h"
+
+#include "trace/trace_test_fixture.h"
+
+namespace {
+
+class CallStackDumpTest : public TraceTest {
+ protected:
+  CallStackDumpTest() {
+    StkDbgSetProcess(platform::process_number(), nullptr);
+    StkDbgAddThread(platform::thread_number(), nullptr);
+    StkDbgAddThread(platform::thread_number(), nullptr);  // stays one thread
+  }
+};
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST_F(CallStackDumpTest, shows_the_calling_thread_and_names_others) {
+  StkDbgAddThread(77, nullptr);
+  StkDbgSetOptions(1, 0, 0, 0);
+  DpTrcCStack(file.stream);
+  const std::string text = file.written();
+  EXPECT_THAT(text, testing::StartsWith(tag + "------------------ C-STACK -------"));
+  EXPECT_THAT(text, HasSubstr("Callstack without Exception:\nApp       : trace_tests (pid="));
+  EXPECT_THAT(text, HasSubstr("When      : 2/29/2024 12:0:0.0\nThreads   : 2\n"));
+  EXPECT_THAT(text, ContainsRegex("\n[0-9a-f]{16} [0-9a-f]{16} 0{16} trace_tests!testing::.* \n"));
+  EXPECT_THAT(text, HasSubstr(">>>>> GetThreadContext failed: err(50), hthread(0x0)\n"
+                              "State Dump for Thread Id 4d\n\n*----> Stack Back Trace <----*\n"));
+}
+
+TEST_F(CallStackDumpTest, shows_an_exception_where_it_was_met) {
+  DpTrcCStack(file.stream);
+  EXPECT_THAT(file.written(), Not(HasSubstr("State Dump")));  // neither fault nor all threads
+
+  static bool ran = false;
+  const StkDbgException exception{0xC0000094};
+  platform::set_environment("VEM_DEBUG_IGNORE", "yes");
+  StkDbgRunFilter([] { ran = true; }, &exception);
+  EXPECT_FALSE(ran);
+  platform::set_environment("VEM_DEBUG_IGNORE", nullptr);
+  StkDbgRunFilter([] { ran = true; }, &exception);
+  EXPECT_TRUE(ran);
+  DpTrcCStackBare(file.stream);
+  const std::string text = file.written();
+  EXPECT_THAT(text, testing::StartsWith("Application exception occurred:\n"
+                                        "Exception : c0000094 (Devide by zero)\n"));
+  EXPECT_THAT(text, HasSubstr("*----> (FAULT) Stack Back Trace <----*\n"));
+}
+
+}  // namespace
