@@ -137,8 +137,15 @@ TEST(SharedCounters, CountEveryChange) {
 
 u32 answer_id(void*) { return static_cast<u32>(ThrGetCurrentId()); }
 
-u32 sleep_on(void* stop) {
-  while (!*static_cast<std::atomic<bool>*>(stop)) platform::sleep_ms(1);
+std::atomic<bool> stop = false;
+std::atomic<int> stack_frames = 0;
+
+u32 sleep_until_stop(void*) {
+  struct Frame {
+    Frame() { ++stack_frames; }
+    ~Frame() { --stack_frames; }
+  } frame;
+  while (!stop) platform::sleep_ms(1);
   return 9;
 }
 
@@ -157,10 +164,9 @@ TEST(StartedThreads, AreJoinedWithTheirExitCode) {
 }
 
 TEST(StartedThreads, CanBeAskedWaitedForAndKilled) {
-  std::atomic<bool> stop = false;
   ThrId waiting, ending, found;
   u32 code = 0;
-  ThrCreateDefault(sleep_on, &stop, &waiting);
+  ThrCreateDefault(sleep_until_stop, nullptr, &waiting);
   ThrCreateDefault(answer_id, nullptr, &ending);
   EXPECT_EQ(ThrGetExitCode(waiting, &code), THR_ERR_STILL_ALIVE);
   EXPECT_EQ(ThrGetExitCode(ThrGetCurrentId(), &code), THR_ERR_STILL_ALIVE);
@@ -170,10 +176,11 @@ TEST(StartedThreads, CanBeAskedWaitedForAndKilled) {
   EXPECT_EQ(ThrKill(waiting), THR_ERR_OK);
   EXPECT_EQ(ThrKill(waiting), THR_ERR_INVALID_ID);
   EXPECT_EQ(ThrWaitAny(&found, &code), THR_ERR_DEADLOCK);
+  while (stack_frames > 0) platform::sleep_ms(1);  // it unwinds its stack
 
-  std::atomic<bool> stop_next = true;
-  ThrCreateDefault(sleep_on, &stop_next, &waiting);
-  ThrCreateDefault(sleep_on, &stop_next, &waiting);
+  ThrCreateDefault(sleep_until_stop, nullptr, &waiting);
+  ThrCreateDefault(sleep_until_stop, nullptr, &waiting);
+  stop = true;
   EXPECT_EQ(ThrJoin(kNoThread, &code), THR_ERR_OK);
   EXPECT_EQ(code, 9u);
   EXPECT_EQ(ThrGetOsId(waiting), 0u);
