@@ -11,6 +11,7 @@
 #pragma once
 
 #include <atomic>
+#include <bit>
 
 #include "platform/error_numbers.h"
 #include "platform/types.h"
@@ -19,6 +20,19 @@
 using NiHandle = i32;
 constexpr NiHandle kNoHandle = -1;
 constexpr i32 NI_BLOCK = -1;  // the time-out without limit
+
+// ---- Byte order ------------------------------------------------------------------------------
+constexpr u16 NiHtons(u16 value) {
+  if constexpr (std::endian::native == std::endian::big) return value;
+  return static_cast<u16>(value << 8 | value >> 8);
+}
+constexpr u32 NiHtonl(u32 value) {
+  if constexpr (std::endian::native == std::endian::big) return value;
+  return u32{NiHtons(static_cast<u16>(value))} << 16 | NiHtons(static_cast<u16>(value >> 16));
+}
+constexpr u16 NiNtohs(u16 value) { return NiHtons(value); }
+constexpr u32 NiNtohl(u32 value) { return NiHtonl(value); }
+constexpr u32 kLoopbackAddress = NiHtonl(0x7F000001);
 
 // ---- Codes -----------------------------------------------------------------------------------
 // Those from -90 on come from routers and are passed on unchanged.
