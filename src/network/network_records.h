@@ -131,13 +131,10 @@ struct NiHdlRef {
   NiHdlRec* resolve() const;
 };
 
-struct NiHdlRec {
-  NiHdlRec* used_next;  // chain of records in use, newest first
-  NiHdlRec* used_prev;
-  u32 creation;  // number of this use of the record
-  SI_SOCK sock;
+// What a handle's owner knows of its connection. Cleared for each use of the record.
+struct NiConnection {
+  SI_SOCK sock;  // changed with network::install_socket only
   u32 conn_kind;
-  std::atomic<u32> state{NI_FREE};
 
   // The message being read and the one being written: what is still missing of the 4-byte length
   // header and of the body.
@@ -169,11 +166,23 @@ struct NiHdlRec {
   u32 out_msgs;
   u32 in_msgs;
   i64 start_time;
-  std::atomic<u8> trace_all;  // 1: this handle's lines are written from trace level 1 on
 };
 
-extern NiHdlRec* nitab;
-extern i32 ni_max_hdls;
+struct NiHdlRec : NiConnection {
+  // What any thread may look at.
+  std::atomic<u32> state;     // NiState
+  std::atomic<u32> creation;  // a number of its own for each use of a record, never 0
+  std::atomic<u8> trace_all;  // 1: this handle's lines are written from trace level 1 on
+  NiHdlRec* used_next;        // chain of records in use, newest first
+  NiHdlRec* used_prev;
+
+  bool in_use() const { return state.load(std::memory_order_acquire) > NI_FREE; }
+};
+
+// The table stays where it is for the life of the process, so that a late look at a handle that was
+// closed finds a free record and never freed memory.
+extern NiHdlRec* const nitab;
+extern std::atomic<i32> ni_max_hdls;
 
 inline NiHdlRec* NiHdlToRec(NiHandle hdl) { return hdl == kNoHandle ? nullptr : &nitab[hdl]; }
 inline NiHandle NiRecToHdl(const NiHdlRec* rec) {

@@ -1,0 +1,16 @@
+// close_and_shutdown.h
+// The end of a handle, or of one direction of its stream.
+#pragma once
+
+#include "network/network_records.h"
+
+// Closes the handle with all it holds: its buffered extension, a connection accepted on it and not
+// yet collected, sockets on their way from another process. The number is free again at once. The
+// handle is gone even when closing the socket fails; *rec becomes null only on success.
+i32 NiICloseHandle(NiHdlRec** rec);
+i32 NiCloseHandle(NiHandle hdl);
+i32 NiCloseHandleKP(NiHandle hdl);  // the same
+
+// direction 0 ends reading, 1 writing, 2 both. The handle stays open.
+i32 NiIShutdownHandle(NiHdlRec* rec, i32 direction);
+i32 NiShutdownHandle(NiHandle hdl, i32 direction);
