@@ -1,0 +1,29 @@
+// pass_connection.h
+// Giving a connection or a listening handle to another process of this host, over a buffered
+// connection to that process. The exchange runs in opcode messages while both sides read, select or
+// write on the connecting handle; the new owner collects the handle with NiAccept after a read
+// answered NIEACCEPT, the old one's handle answers NIEPASSED from then on.
+//
+//   8  to the new owner   what is passed: an NiPassInfo (4 and 7 are older forms without data)
+//   5  to the old owner   the new owner's process number: the sockets can be sent
+//   6  to the old owner   the sockets have arrived
+#pragma once
+
+#include "network/network_records.h"
+
+// As it travels.
+struct NiPassInfo {
+  u8 reserved;
+  u8 listening;
+  u8 talkmode;   // used when buffering is 1
+  u8 buffering;  // 0 none, 1 with the talk mode above, 2 as accept_init of the connecting handle
+                 // says
+  u8 blocking;
+  u8 sockets;  // that follow: 1, or 2 for a listening handle with a local-domain socket
+};
+static_assert(sizeof(NiPassInfo) == 6);
+
+// Begins to pass a handle. mirror 1 asks for its buffering, talk mode and blocking mode on the
+// other side, any other value for a buffered, non-blocking handle in MESG_IO. 0 when the request
+// was sent.
+i32 NiSendHandleEx(NiHandle connecting, NiHandle passed, i32 timeout, u8 mirror);
