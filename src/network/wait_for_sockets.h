@@ -1,0 +1,40 @@
+// wait_for_sockets.h
+// Waiting for one socket, for a listening handle, for a connect, or for many handles at once.
+// Each call keeps one deadline. NIETIMEOUT means that the time is over and is never recorded.
+#pragma once
+
+#include "network/network_records.h"
+#include "network/socket_interface.h"
+#include "platform/sockets.h"
+
+// ---- One handle ------------------------------------------------------------------------------
+// what: SI_PEEK_READ or SI_PEEK_WRITE. hdl stands in trace lines. Answers 0 also for a socket that
+// has an error: the read or write that follows meets it.
+i32 NiIPeek(NiHandle hdl, SI_SOCK* sock, u32 what, i32 timeout);
+// Waits for a connection on a listening handle.
+i32 NiIPeekListen(const NiHdlRec* rec, i32 timeout);
+// Waits for the end of a connect that SiConnect left under way. 0 connected, NIETIMEOUT still under
+// way, NIESERV_USED or NIECONN_REFUSED failed.
+i32 NiPConnect2(SI_SOCK* sock, const platform::SocketAddress& peer, i32 timeout);
+
+// The peer of the last failed connect: its next failure in a row is not logged again. true when
+// this one is new and therefore to be logged.
+bool NiPNoteFailedPeer(const platform::SocketAddress& peer);
+void NiPForgetFailedPeer();  // after a successful connect
+
+// ---- Many handles ----------------------------------------------------------------------------
+// Each mask or set may be null. They come back with what is ready.
+i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout);
+// On bare sockets. *ready (or null) counts the entries of both sets.
+i32 NiISelect(u32* ready, SI_FD_SET* read, SI_FD_SET* write, i32 timeout);
+
+// Direction 0 gives the sockets of the first count handles of a mask, direction 1 the mask of the
+// first count handles whose sockets are in the set. A handle can have two sockets.
+i32 NiTransMask(NI_MASK_T* mask, SI_FD_SET* set, u32 count, i32 direction);
+
+i32 NiGetMaxSockets();  // how many sockets this process could open now
+
+// ---- The same through poll -------------------------------------------------------------------
+// The socket interface has no poll here, so waiting in this way fails with NIEINTERN.
+i32 NiUXSelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout);
+i32 NiIPoll(SI_POLL_FD* entries, u32 count, u32* ready, i32 timeout);
