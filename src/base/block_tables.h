@@ -21,6 +21,13 @@ enum BlockTableCode : i32 {
 
 constexpr u64 align8(u64 size) { return (size + 7) & ~u64{7}; }
 
+// What lies at an offset from the start of a block, in bytes. Blocks refer to their parts by
+// offsets, since processes that share one see it at different addresses; 0 means none.
+template <typename Part>
+Part* at_offset(void* block, u64 offset) {
+  return reinterpret_cast<Part*>(static_cast<u8*>(block) + offset);
+}
+
 constexpr i32 kBlockNameLength = 16;
 
 // Gives a block its name, cut or padded with blanks. false: it carries this name already, so the

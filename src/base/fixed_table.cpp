@@ -7,7 +7,7 @@ static_assert(sizeof(FixedTable) == 56 && sizeof(FixedTableEntry) == 8);
 namespace {
 
 FixedTableEntry& entry_at(FixedTable* table, u32 offset) {
-  return *reinterpret_cast<FixedTableEntry*>(reinterpret_cast<u8*>(table) + offset);
+  return *at_offset<FixedTableEntry>(table, offset);
 }
 
 u32 offset_of(const FixedTable* table, i32 index) {

@@ -5,8 +5,7 @@
 
 #include "base/block_tables.h"
 
-// The start of the block. It may lie in memory that processes share, so that all places are offsets
-// from it in bytes; 0 means none.
+// The start of the block.
 struct FixedTable {
   VEM_UC name[kBlockNameLength];  // padded with blanks
   u32 entry_count;
