@@ -188,5 +188,11 @@ std::string user_name();  // this and the next two are empty when they cannot be
 std::string processor_type();
 std::string system_build();
 u32 processor_count();
+struct ProcessorVersion {
+  i32 family = 0;
+  i32 model = 0;
+  i32 stepping = 0;
+};
+ProcessorVersion processor_version();  // zeros when it cannot be had
 
 }  // namespace platform

@@ -36,6 +36,15 @@ std::string demangled(const char* name) {
 
 std::string file_name(const std::string& path) { return path.substr(path.rfind('/') + 1); }
 
+// What the system tells of its first processor.
+std::string processor_property(const std::string& name) {
+  std::ifstream description("/proc/cpuinfo");
+  for (std::string line; std::getline(description, line);) {
+    if (line.starts_with(name + '\t')) return line.substr(line.find(':') + 2);
+  }
+  return "";
+}
+
 }  // namespace
 
 std::vector<StackFrame> call_stack() {
@@ -63,12 +72,12 @@ std::string user_name() {
   return found != nullptr ? found->pw_name : "";
 }
 
-std::string processor_type() {
-  std::ifstream description("/proc/cpuinfo");
-  for (std::string line; std::getline(description, line);) {
-    if (line.starts_with("model name")) return line.substr(line.find(':') + 2);
-  }
-  return "";
+std::string processor_type() { return processor_property("model name"); }
+
+ProcessorVersion processor_version() {
+  return {std::atoi(processor_property("cpu family").c_str()),
+          std::atoi(processor_property("model").c_str()),
+          std::atoi(processor_property("stepping").c_str())};
 }
 
 std::string system_build() {

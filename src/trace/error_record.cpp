@@ -5,6 +5,7 @@
 
 #include "base/error_number_texts.h"
 #include "base/formatted_text.h"
+#include "base/release.h"
 #include "base/threads.h"
 #include "platform/platform.h"
 #include "trace/error_record_block.h"
@@ -301,7 +302,7 @@ int ErrISetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 l
       or_empty(error),
       decimal_or_empty(rc),
       or_empty(component),
-      kErrRelease,
+      kLibraryRelease,
       decimal_or_empty(version),
       or_empty(module),
       decimal_or_empty(line),

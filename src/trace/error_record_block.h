@@ -43,8 +43,6 @@ bool find_message_text(const VEM_UC* number, const VEM_UC* arguments, VEM_UC lan
 // Shows a damaged record in the trace.
 void ErrTrcBadInfo(const VEM_UC* record, u32 length, const VEM_UC* title);
 
-constexpr VEM_UC kErrRelease[] = u"640";  // of the library
-
 // Label of a field in printed forms, such as u"SYSTEM CALL".
 extern const VEM_UC* const kFieldLabels[ERR_FIELDS];
 

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "base/error_number_texts.h"
+#include "base/release.h"
 #include "trace/error_record.h"
 #include "trace/error_record_block.h"
 #include "trace/error_record_exchange.h"
@@ -211,7 +212,7 @@ VEM_UC* ErrGetErrnoTxt(i32 error_number, VEM_UC* buffer, i32 length) {
 }
 
 void ErrGetRelease(VEM_UC* buffer, i32 length) {
-  if (buffer != nullptr && length >= 1) copy_cut(kErrRelease, buffer, length);
+  if (buffer != nullptr && length >= 1) copy_cut(kLibraryRelease, buffer, length);
 }
 
 i32 DpGetLibVersion() { return 2; }

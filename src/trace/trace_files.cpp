@@ -2,12 +2,11 @@
 
 #include "base/c_runtime_text16.h"
 #include "base/formatted_text.h"
+#include "base/release.h"
 #include "trace/trace_core.h"
 #include "trace/trace_lines.h"
 
 namespace {
-
-constexpr VEM_UC kRelease[] = u"640";
 
 const VEM_UC* open_mode(u8 truncate) { return truncate == 1 ? u"w" : u"a"; }
 
@@ -41,7 +40,7 @@ std::FILE* CTrcOpen(const VEM_UC* name, const VEM_UC* mode) {
   }
   constexpr VEM_UC rule[] = u"---------------------------------------------------";
   fprintfU16(stream, u"\n%s\ntrc file: \"%s\", trc level: %d, release: \"%s\"\n%s\n", rule, name,
-             DpTraceLevel.load(), kRelease, rule);
+             DpTraceLevel.load(), kLibraryRelease, rule);
   std::fflush(stream);
   return stream;
 }

@@ -1,0 +1,7 @@
+// release.h
+// The release that the library names to partners and in its traces.
+#pragma once
+
+#include "platform/types.h"
+
+constexpr VEM_UC kLibraryRelease[] = u"640";
