@@ -34,3 +34,11 @@ i32 NiISetSingleRead(NiHandle hdl, u8 on);
 u8 NiIGetSingleRead(NiHandle hdl);
 
 const VEM_UC* NiTalkModeName(u8 talk_mode);  // "MESG_IO", "RAW_IO", "ROUT_IO", else "???"
+
+namespace network {
+
+// NiIWrite for a message of the layer itself. It never breaks into one of the application that is
+// half written: NIETIMEOUT then.
+i32 write_control_message(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, i32* written);
+
+}  // namespace network

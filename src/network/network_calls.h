@@ -59,8 +59,4 @@ i32 NiDg2Send(const void* data, i32 length, const u32* address, const VEM_UC* se
 
 // ---- Small things ----------------------------------------------------------------------------
 void NiGetRelease(VEM_UC* buffer, i32 length);  // "640"
-u32 NiHtonl(u32 value);
-u32 NiNtohl(u32 value);
-u16 NiHtons(u16 value);
-u16 NiNtohs(u16 value);
 void NiTrcByteOrder();

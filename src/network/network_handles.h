@@ -31,7 +31,7 @@ void NiSetStat(NiHdlRec* rec, NiState state);  // with its trace line
 i32 NiHdlToSock(NiHandle hdl, i32* socket);  // -1 and NIEINVAL when there is none
 i32 NiSockToHdl(i32 socket, NiHandle* hdl);  // the first in the table, or -1 and NIEINVAL
 
-// Calls visit for every handle in use, newest first, with the lock of the handles held.
+// Calls visit for every handle in use, with the lock of the handles held.
 void NiWalkNiTab(void (*visit)(NiHandle hdl, void* argument), void* argument);
 void NiTstWalk();
 void NiTstWalkFunc(NiHandle hdl, void* text);
@@ -55,7 +55,7 @@ extern std::atomic<u8> ni_trace_all_default;  // trace_all of new handles
 
 namespace network {
 
-// Guards the free handles, the chain of those in use and the socket of every record. The owner of a
+// Guards the free handles and the socket of every record. The owner of a
 // handle may read its socket without it; who looks at handles of others takes it.
 extern platform::Section handles_lock;
 
@@ -66,7 +66,7 @@ i32 ensure_started();
 // ni_socket_changes moves.
 void install_socket(NiHdlRec* rec, const SI_SOCK& sock);
 
-// Frees the record and its number. The caller has closed, or now owns, what the record held.
-void free_record(NiHdlRec* rec);
+// The last step of a close: the number may be handed out again at once.
+void give_back_number(const NiHdlRec* rec);
 
 }  // namespace network

@@ -12,6 +12,7 @@
 
 #include <atomic>
 #include <bit>
+#include <memory>
 
 #include "platform/error_numbers.h"
 #include "platform/types.h"
@@ -126,7 +127,7 @@ struct NiPassInfo;
 // remembered. resolve() answers null then.
 struct NiHdlRef {
   NiHandle hdl = kNoHandle;
-  u32 creation = 0;
+  u64 creation = 0;
   static NiHdlRef to(const NiHdlRec* rec);
   NiHdlRec* resolve() const;
 };
@@ -171,10 +172,8 @@ struct NiConnection {
 struct NiHdlRec : NiConnection {
   // What any thread may look at.
   std::atomic<u32> state;     // NiState
-  std::atomic<u32> creation;  // a number of its own for each use of a record, never 0
+  std::atomic<u64> creation;  // a number of its own for each use of a record
   std::atomic<u8> trace_all;  // 1: this handle's lines are written from trace level 1 on
-  NiHdlRec* used_next;        // chain of records in use, newest first
-  NiHdlRec* used_prev;
 
   bool in_use() const { return state.load(std::memory_order_acquire) > NI_FREE; }
 };
@@ -182,7 +181,7 @@ struct NiHdlRec : NiConnection {
 // The table stays where it is for the life of the process, so that a late look at a handle that was
 // closed finds a free record and never freed memory.
 extern NiHdlRec* const nitab;
-extern std::atomic<i32> ni_max_hdls;
+extern std::atomic<i32> ni_max_hdls;  // records that the layer was started with
 
 inline NiHdlRec* NiHdlToRec(NiHandle hdl) { return hdl == kNoHandle ? nullptr : &nitab[hdl]; }
 inline NiHandle NiRecToHdl(const NiHdlRec* rec) {
@@ -234,11 +233,14 @@ struct NI_PARAM_T {
 // One for each thread that uses the layer. The texts are results that stay good until the thread's
 // next call of the same function.
 struct NiThreadRecord {
-  NI_MASK_T last_mask;      // the mask this thread translated last, ...
-  SI_FD_SET* last_fds;      // ... the sockets it stood for (allocated at the first select), ...
-  u32 last_socket_changes;  // ... and ni_socket_changes at that time
-  NiHdlRec* nidg_hdl;       // the thread's bound datagram handle
-  NiHdlRec* dgsend_hdl;     // and the one it sends with
+  // The mask this thread translated last, the sockets it stood for (allocated at the first select),
+  // and ni_socket_changes at that time.
+  NI_MASK_T last_mask;
+  std::unique_ptr<SI_FD_SET> last_fds;
+  u32 last_socket_changes;
+
+  NiHdlRef nidg_hdl;    // the thread's bound datagram handle
+  NiHdlRef dgsend_hdl;  // and the one it sends with
   u8 dg_buf[1024];
   VEM_UC sec_str[256];
   VEM_UC host_str[64];
@@ -308,8 +310,13 @@ struct FailedCall {
 // Records a failure in the thread's error information, with the code's text and a formatted detail,
 // and answers the code. Leaves the record alone when it already holds this code from this layer, so
 // that the first cause survives, and when the secure layer has reported its own failure.
+// Placeholders in the code's text come out as "?": whoever can fill them puts the text in anew with
+// ErrReplace(ERR_FLD_ERROR, NiTxt(code), ...).
 i32 record_failure(const VEM_UC* module, int line, i32 code, FailedCall call,
                    const VEM_UC* detail_format, ...);
+
+// Whether the thread's error information is that of this code from this layer.
+bool is_recorded(i32 code);
 
 // The record of a handle, or null (with a trace line that names the caller and the failure
 // recorded) when the number is outside the table or not in use.

@@ -1,0 +1,99 @@
+#include "network/close_and_shutdown.h"
+
+#include <utility>
+
+#include "network/network_handles.h"
+#include "network/pass_connection.h"
+#include "network/socket_interface.h"
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"nixxi";
+
+i32 code_of(i32 si_code) { return si_code == SI_EINVAL_SOCK ? NIEINVAL : NIEINTERN; }
+
+i32 close_socket(SI_SOCK sock) {
+  const i32 rc = SiClose(&sock);
+  if (rc == SI_OK) return 0;
+  return NI_CALL_FAILURE(code_of(rc), SiOsCallName(SI_FN_CLOSE), sock.last_error,
+                         u"NiICloseHandle: SiClose failed");
+}
+
+}  // namespace
+
+i32 NiICloseHandle(NiHdlRec** handle) {
+  NiHdlRec* const rec = *handle;
+  // Of several threads that close the handle, one does it.
+  const u32 state = rec->state.exchange(NI_FREE);
+  if (state <= NI_FREE) {
+    *handle = nullptr;
+    return 0;
+  }
+
+  const NiHandle hdl = NiRecToHdl(rec);
+  if (NiHdlRec* accepted = rec->accepted.resolve()) NiICloseHandle(&accepted);
+  if (state == NI_CONN_WAIT) {
+    NI_TRACE(rec, u"NiIClosehandle called while waiting for connection for hdl %d\n", hdl);
+  }
+  if (rec->buf_ops != nullptr && rec->buf_ops->close != nullptr) rec->buf_ops->close(rec->buf_ext);
+  delete std::exchange(rec->pass_info, nullptr);
+
+  const SI_SOCK sock = rec->sock;
+  const SI_SOCK local_sock = rec->local_sock;
+  if (sock.socket != -1) {
+    NI_TRACE(rec, u"NiICloseHandle: shutdown and close hdl %d / socket %d\n", hdl, sock.socket);
+    network::install_socket(rec, {});
+  } else if (state == NI_INITIAL) {
+    NI_TRACE(rec, u"NiICloseHandle: closing initial hdl %d\n", hdl);
+  } else {
+    NI_TRACE(rec, u"NiICloseHandle: hdl %d / socket %d invalid\n", hdl, sock.socket);
+  }
+  network::give_back_number(rec);
+
+  if (local_sock.socket != -1) close_socket(local_sock);
+  const i32 rc = sock.socket != -1 ? close_socket(sock) : 0;
+  if (rc == 0) *handle = nullptr;
+  return rc;
+}
+
+i32 NiCloseHandle(NiHandle hdl) {
+  NiHdlRec* rec = network::valid_record(u"NiCloseHandle", hdl);
+  return rec != nullptr ? NiICloseHandle(&rec) : NIEINVAL;
+}
+
+i32 NiCloseHandleKP(NiHandle hdl) {
+  NiHdlRec* rec = network::valid_record(u"NiCloseHandleKP", hdl);
+  return rec != nullptr ? NiICloseHandle(&rec) : NIEINVAL;
+}
+
+i32 NiIShutdownHandle(NiHdlRec* rec, i32 direction) {
+  const NiHandle hdl = NiRecToHdl(rec);
+  const i32 socket = rec->sock.socket;
+  if (rec->state == NI_CONN_WAIT) {
+    NI_TRACE(rec, u"NiIShutdownHandle called while waiting for connection for hdl %d\n", hdl);
+  }
+  if (socket == -1) {
+    TRACE_ERROR(u"NiIShutdownHandle: hdl %d or socket %d invalid", hdl, socket);
+    return NIEINVAL;
+  }
+  if (direction < SI_SHUT_RECEIVE || direction > SI_SHUT_BOTH) return NIEINVAL;
+  NI_TRACE(rec, u"NiIShutdownHandle: shutdown %c%c of hdl %d / socket %d\n",
+           direction != SI_SHUT_SEND ? u'r' : u'-', direction != SI_SHUT_RECEIVE ? u'w' : u'-', hdl,
+           socket);
+
+  const i32 rc = SiShutdown(&rec->sock, direction);
+  if (rc == SI_OK) return 0;
+  return NI_CALL_FAILURE(code_of(rc), SiOsCallName(SI_FN_SHUTDOWN), rec->sock.last_error,
+                         u"%s: %s failed for hdl %d / socket %d (rc=%d%s%s)", u"NiIShutdownHandle",
+                         SiFuncName(SI_FN_SHUTDOWN), hdl, socket, rc, u"", u"");
+}
+
+i32 NiShutdownHandle(NiHandle hdl, i32 direction) {
+  NiHdlRec* const rec = network::valid_record(u"NiShutdownHandle", hdl);
+  if (rec == nullptr) return NIEINVAL;
+  if (direction < SI_SHUT_RECEIVE || direction > SI_SHUT_BOTH) {
+    TRACE_ERROR(u"NiShutdownHandle: Illegal direction: %d", direction);
+    return NI_FAILURE(NIEINVAL, u"");
+  }
+  return NiIShutdownHandle(rec, direction);
+}

@@ -1,0 +1,77 @@
+// How the layer records its failures in the thread's error information, and the check of a handle
+// that comes first in every call.
+
+#include <cstdarg>
+#include <string>
+
+#include "base/formatted_text.h"
+#include "network/network_calls.h"
+#include "trace/error_record.h"
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"nixx";
+
+using std::u16string;
+using std::u16string_view;
+
+u16string_view recorded(ErrField field) { return ErrGetFld(field); }
+
+bool is_secure_layer_code(i32 code) {
+  return code == NIEQAP_FAILURE || code == NIEROUT_QAP_FAILURE;
+}
+
+u16string text_without_arguments(i32 code) {
+  u16string text;
+  for (const VEM_UC* c = NiTxt(code); *c != 0; ++c) {
+    const bool is_placeholder = c[0] == u'%' && c[1] == u's';
+    text += is_placeholder ? u'?' : *c;
+    if (is_placeholder) ++c;
+  }
+  return text;
+}
+
+u16string decimal(i32 value) {
+  const std::string text = std::to_string(value);
+  return u16string(text.begin(), text.end());
+}
+
+}  // namespace
+
+bool network::is_recorded(i32 code) {
+  return recorded(ERR_FLD_COMPONENT) == kNiComponent && recorded(ERR_FLD_RC) == decimal(code);
+}
+
+i32 network::record_failure(const VEM_UC* module, int line, i32 code, FailedCall call,
+                            const VEM_UC* detail_format, ...) {
+  if (is_recorded(code) || (is_secure_layer_code(code) && ErrHasInfo())) return code;
+
+  constexpr std::size_t kRoom = ERR_MAX_LENGTH / 2;  // leaves the other fields of a record theirs
+  VEM_UC detail[kRoom + 1] = {};
+  va_list arguments;
+  va_start(arguments, detail_format);
+  vswprintfU16(detail, kRoom, detail_format, arguments);
+  va_end(arguments);
+  const u8 log = call.name != nullptr && call.log ? 1 : 0;
+  ErrISetSys(kNiComponent, kNiVersion, module, line, log, text_without_arguments(code).c_str(),
+             code, detail, call.name, call.error, nullptr, nullptr, nullptr, nullptr);
+  return code;
+}
+
+void NiErrSet(i32 code) {
+  if (is_secure_layer_code(code)) {
+    ErrReplace(ERR_FLD_RC, code);
+    ErrReplace(ERR_FLD_COMPONENT, kNiComponent);
+    return;
+  }
+  // A record with another location came from a partner and says more than the code.
+  if (ErrHasInfo() && recorded(ERR_FLD_LOCATION) != ErrGetLocation()) return;
+  network::record_failure(nullptr, 0, code, {}, u"");
+}
+
+NiHdlRec* network::valid_record(const VEM_UC* caller, NiHandle hdl) {
+  if (hdl >= 0 && hdl < ni_max_hdls && nitab[hdl].in_use()) return &nitab[hdl];
+  TRACE_ERROR(u"%s: invalid hdl %d", caller, hdl);
+  NI_FAILURE(NIEINVAL, u"");
+  return nullptr;
+}

@@ -1,0 +1,331 @@
+#include "network/message_framing.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "network/address_texts.h"
+#include "network/buffered_input.h"
+#include "network/connect_and_accept.h"
+#include "network/socket_primitives.h"
+#include "platform/platform.h"
+#include "trace/error_record.h"
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"nixxi";
+constexpr u8 kHeaderLength = 4;
+
+// One write or read of a message, with what it reports when it ends.
+struct Transfer {
+  const VEM_UC* operation;  // "NiIWrite", ...
+  const VEM_UC* primitive;  // ... and what it calls on the socket
+  const VEM_UC* verb;
+  NiHdlRec* rec;
+  NiTalkMode talk_mode;
+  platform::Deadline deadline;
+  i32* done;  // body bytes of this call
+  u32 packs = 0;
+
+  NiHandle hdl() const { return NiRecToHdl(rec); }
+
+  void trace_rest(u32 rest, i32 timeout) const {
+    NI_TRACE(rec, u"%s: %s %u, rest %u, %u packs, %s, hdl %d, total %u, +wait %u ms\n", operation,
+             verb, *done, rest, packs, NiTalkModeName(talk_mode), hdl(),
+             static_cast<u32>(*done) + rest, timeout);
+  }
+  void trace_complete() const {
+    NI_TRACE(rec, u"%s: %s %u, %u packs, %s, hdl %d, data complete\n", operation, verb, *done,
+             packs, NiTalkModeName(talk_mode), hdl());
+  }
+};
+
+// A failure of the socket, which the primitive has recorded without knowing the partner.
+i32 socket_failure(const Transfer& transfer, i32 code) {
+  if (code == NIECONN_BROKEN) {
+    ErrReplace(ERR_FLD_DETAIL, u"%s (%s/%s, hdl %d)", transfer.primitive,
+               network::AddressText(transfer.rec->peer_addr).text,
+               NiINoToServ(transfer.rec->peer_port, 1), transfer.hdl());
+  }
+  return NI_FAILURE(code, u"%s", transfer.primitive);
+}
+
+// A handle that is used while its connect is pending finishes that first.
+i32 prepare(const Transfer& transfer) {
+  *transfer.done = 0;
+  NiHdlRec* rec = transfer.rec;
+  if (rec->sock.socket == -1) {
+    TRACE_ERROR(u"%s: hdl %d or socket %d invalid", transfer.operation, transfer.hdl(),
+                rec->sock.socket);
+    return NI_FAILURE(NIEINVAL, u"%s: hdl or socket invalid", transfer.operation);
+  }
+  if (rec->state != NI_CONN_WAIT) return 0;
+  return NiIConnect(nullptr, 0, transfer.deadline.remaining_ms(), 0, &rec);
+}
+
+// ---- Writing ---------------------------------------------------------------------------------
+
+bool message_pending(const NiHdlRec* rec) {
+  return rec->hdr_to_write != 0 || rec->bytes_to_write != 0;
+}
+
+// Starts a message, or finds that the call goes on with the one that is pending.
+i32 begin_message(NiHdlRec* rec, u32 length, bool control) {
+  // A ping of which nothing has left gives way to what the application has to say.
+  const bool nothing_sent = rec->hdr_to_write == kHeaderLength;
+  if (!message_pending(rec) || (rec->writing_control && nothing_sent)) {
+    rec->hdr_to_write = kHeaderLength;
+    const u32 header = NiHtonl(length);
+    std::memcpy(rec->hdr_out, &header, kHeaderLength);
+    rec->bytes_to_write = length;
+    rec->writing_control = control;
+    return 0;
+  }
+  if (control && !rec->writing_control) return NIETIMEOUT;
+  if (length == rec->bytes_to_write && control == rec->writing_control) return 0;
+  TRACE_ERROR(u"NiIWrite: buflen (%u) <> bytes_to_write (%u)", length, rec->bytes_to_write);
+  return NI_FAILURE(NIEINVAL, u"NiIWrite: buflen<>bytes_to_write");
+}
+
+// One gathered write of what is left of the header and the body.
+i32 write_some(Transfer* transfer, const u8* body) {
+  NiHdlRec* const rec = transfer->rec;
+  const u8* const header = rec->hdr_out + kHeaderLength - rec->hdr_to_write;
+  const bool with_header = rec->hdr_to_write != 0;
+  i32 sent = 0;
+  const i32 rc =
+      NiPWrite(transfer->hdl(), rec->sock.socket, with_header ? header : body,
+               with_header ? rec->hdr_to_write : rec->bytes_to_write, with_header ? body : nullptr,
+               with_header ? rec->bytes_to_write : 0, transfer->deadline.remaining_ms(), &sent);
+  if (rc != 0) return rc;
+  const u32 of_header = std::min<u32>(static_cast<u32>(sent), rec->hdr_to_write);
+  const u32 of_body = static_cast<u32>(sent) - of_header;
+  rec->hdr_to_write = static_cast<u8>(rec->hdr_to_write - of_header);
+  rec->bytes_to_write -= of_body;
+  *transfer->done += static_cast<i32>(of_body);
+  ++transfer->packs;
+  return 0;
+}
+
+i32 write_bytes(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTalkMode talk_mode,
+                bool control, i32* written) {
+  Transfer transfer = {
+      u"NiIWrite", u"NiPWrite", u"write", rec, talk_mode, platform::Deadline(timeout), written};
+  if (const i32 rc = prepare(transfer); rc != 0) return rc;
+  if (length < 0) {
+    TRACE_ERROR(u"NiIWrite: buflen < 0 for hdl %d", transfer.hdl());
+    return NI_FAILURE(NIEINVAL, u"NiIWrite: buflen < 0");
+  }
+  if (talk_mode == RAW_IO) {
+    rec->hdr_to_write = 0;
+    rec->bytes_to_write = static_cast<u32>(length);
+  } else if (const i32 rc = begin_message(rec, static_cast<u32>(length), control); rc != 0) {
+    return rc;
+  }
+
+  while (message_pending(rec)) {
+    const i32 rc = write_some(&transfer, static_cast<const u8*>(buffer) + *written);
+    if (rc == 0) continue;
+    if (rc != NIETIMEOUT) return socket_failure(transfer, rc);
+    if (rec->hdr_to_write != 0) {
+      NI_TRACE(rec, u"NiIWrite: fragmented hdr written (%d bytes, rest %d) hdl %d\n",
+               kHeaderLength - rec->hdr_to_write, rec->hdr_to_write, transfer.hdl());
+    } else {
+      transfer.trace_rest(rec->bytes_to_write, timeout);
+    }
+    return rc;
+  }
+  rec->out_octets += static_cast<u32>(*written);
+  ++rec->out_msgs;
+  transfer.trace_complete();
+  return 0;
+}
+
+// ---- Reading ---------------------------------------------------------------------------------
+
+i32 read_some(Transfer* transfer, void* buffer, u32 length, i32* received) {
+  const i32 rc = NiPRead(transfer->hdl(), transfer->rec->sock.socket, buffer, length,
+                         transfer->deadline.remaining_ms(), received);
+  if (rc != 0) *received = 0;
+  ++transfer->packs;
+  return rc == 0 || rc == NIETIMEOUT ? rc : socket_failure(*transfer, rc);
+}
+
+i32 read_raw(Transfer* transfer, void* buffer, i32 size) {
+  if (size == 0) return NIETOO_SMALL;
+  NiHdlRec* const rec = transfer->rec;
+  rec->bytes_to_read = 0;
+  if (const i32 rc = read_some(transfer, buffer, static_cast<u32>(size), transfer->done); rc != 0) {
+    return rc;
+  }
+  rec->in_octets += static_cast<u32>(*transfer->done);
+  ++rec->in_msgs;
+  NI_TRACE(rec, u"NiIRead: read %u RAW_IO, hdl %d\n", *transfer->done, transfer->hdl());
+  return 0;
+}
+
+u32 length_in_header(const NiHdlRec* rec) {
+  u32 header;
+  std::memcpy(&header, rec->hdr_in, kHeaderLength);
+  return NiNtohl(header);
+}
+
+i32 read_header(Transfer* transfer) {
+  NiHdlRec* const rec = transfer->rec;
+  if (rec->hdr_to_read == 0) rec->hdr_to_read = kHeaderLength;
+  while (rec->hdr_to_read != 0) {
+    i32 received = 0;
+    const i32 rc = read_some(transfer, rec->hdr_in + kHeaderLength - rec->hdr_to_read,
+                             rec->hdr_to_read, &received);
+    if (rc != 0) return rc;
+    rec->hdr_to_read = static_cast<u8>(rec->hdr_to_read - received);
+    if (rec->hdr_to_read != 0) {
+      NI_TRACE(rec, u"NiIRead: fragmented hdr read (%d bytes, rest %d) hdl %d\n", received,
+               rec->hdr_to_read, transfer->hdl());
+    }
+  }
+  const u32 length = length_in_header(rec);
+  if (static_cast<i32>(length) < 0) {
+    TRACE_ERROR(u"NiIRead got header with length < 0 for hdl %d", transfer->hdl());
+    return NI_FAILURE(NIEINTERN, u"NiIRead: header with length < 0");
+  }
+  rec->bytes_to_read = length;
+  return 0;
+}
+
+// Moves the body into the buffer; what does not fit stays pending.
+i32 read_body(Transfer* transfer, void* buffer, i32 size, i32 timeout) {
+  NiHdlRec* const rec = transfer->rec;
+  if (size == 0) return rec->bytes_to_read != 0 ? NIETOO_SMALL : 0;
+  while (rec->bytes_to_read != 0) {
+    const u32 room = static_cast<u32>(size - *transfer->done);
+    if (room == 0) {
+      transfer->trace_rest(rec->bytes_to_read, 0);
+      return NI_FAILURE(NIETOO_SMALL, u"NiIRead: maxlen reached");
+    }
+    i32 received = 0;
+    const i32 rc = read_some(transfer, static_cast<u8*>(buffer) + *transfer->done,
+                             std::min(room, rec->bytes_to_read), &received);
+    rec->bytes_to_read -= static_cast<u32>(received);
+    *transfer->done += received;
+    if (rc == NIETIMEOUT) transfer->trace_rest(rec->bytes_to_read, timeout);
+    if (rc != 0) return rc;
+    if ((rec->flags & NI_SINGLE_READ) != 0 && rec->bytes_to_read != 0) {
+      return NI_FAILURE(NIETIMEOUT, u"NiIRead: single read mode");
+    }
+  }
+  return 0;
+}
+
+// ---- Questions -------------------------------------------------------------------------------
+
+i32 pending_bytes(const VEM_UC* caller, NiHandle hdl, i32 direction) {
+  const NiHdlRec* const rec = network::valid_record(caller, hdl);
+  if (rec == nullptr) return NIEINVAL;
+  u32 count = direction == 1 ? rec->bytes_to_read : rec->bytes_to_write;
+  if (rec->buf_ops != nullptr) rec->buf_ops->check(rec->buf_ext, 0, &count, direction);
+  return static_cast<i32>(count);
+}
+
+NiHdlRec* record_with_socket(const VEM_UC* caller, NiHandle hdl) {
+  const bool in_use = hdl >= 0 && hdl < ni_max_hdls && nitab[hdl].in_use();
+  const i32 socket = in_use ? nitab[hdl].sock.socket : -1;
+  if (socket != -1) return &nitab[hdl];
+  TRACE_ERROR(u"%s: hdl %d or socket %d invalid", caller, hdl, socket);
+  return nullptr;
+}
+
+}  // namespace
+
+const VEM_UC* NiTalkModeName(u8 talk_mode) {
+  static constexpr const VEM_UC* kNames[] = {u"MESG_IO", u"RAW_IO", u"ROUT_IO"};
+  return talk_mode <= ROUT_IO ? kNames[talk_mode] : u"???";
+}
+
+i32 NiIWrite(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTalkMode talk_mode,
+             i32* written) {
+  if (talk_mode > ROUT_IO) {
+    *written = 0;
+    TRACE_ERROR(u"NiIWrite: invalid mode (%d)", talk_mode);
+    return NI_FAILURE(NIEINTERN, u"NiIWrite: invalid mode");
+  }
+  return write_bytes(rec, buffer, length, timeout, talk_mode, false, written);
+}
+
+i32 network::write_control_message(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout,
+                                   i32* written) {
+  return write_bytes(rec, buffer, length, timeout, MESG_IO, true, written);
+}
+
+i32 NiIRead(NiHdlRec* rec, void* buffer, i32 size, i32 timeout, NiTalkMode talk_mode, i32* read) {
+  Transfer transfer = {u"NiIRead", u"NiPRead", u"read", rec, talk_mode, platform::Deadline(timeout),
+                       read};
+  if (const i32 rc = prepare(transfer); rc != 0) return rc;
+  if (talk_mode == RAW_IO) return read_raw(&transfer, buffer, size);
+
+  if (rec->bytes_to_read == 0) {
+    if (const i32 rc = read_header(&transfer); rc != 0) return rc;
+    if ((rec->flags & NI_SINGLE_READ) != 0 && rec->bytes_to_read != 0) {
+      NI_TRACE(rec, u"NiIRead: package len %u, single read mode\n", rec->bytes_to_read);
+      return NI_FAILURE(NIETIMEOUT, u"NiIRead: single read mode");
+    }
+  }
+  if (const i32 rc = read_body(&transfer, buffer, size, timeout); rc != 0) return rc;
+  rec->in_octets += static_cast<u32>(*read);
+  ++rec->in_msgs;
+  transfer.trace_complete();
+  return 0;
+}
+
+// ---- Public calls ----------------------------------------------------------------------------
+
+i32 NiWrite(NiHandle hdl, const void* buffer, i32 length, i32 timeout, i32* written) {
+  NiHdlRec* const rec = network::valid_record(u"NiWrite", hdl);
+  if (rec == nullptr) return NIEINVAL;
+  if (rec->buf_ops != nullptr) {
+    return rec->buf_ops->write(rec->buf_ext, buffer, length, timeout, written);
+  }
+  return NiIWrite(rec, buffer, length, timeout, MESG_IO, written);
+}
+
+i32 NiRead(NiHandle hdl, void* buffer, i32 size, i32 timeout, i32* read) {
+  if ((buffer == nullptr && size != 0) || read == nullptr || size < 0) return NIEINVAL;
+  NiHdlRec* const rec = network::valid_record(u"NiRead", hdl);
+  if (rec == nullptr) return NIEINVAL;
+  if (rec->buf_ops != nullptr) return rec->buf_ops->read(rec->buf_ext, buffer, size, timeout, read);
+
+  i32 rc = NiIRead(rec, buffer, size, timeout, MESG_IO, read);
+  // The end of a message that was read in parts says nothing about its kind.
+  const bool is_whole = static_cast<u32>(*read) == length_in_header(rec);
+  if (rc != 0 || !is_whole) return rc;
+  u32 length = static_cast<u32>(*read);
+  rc = NiProcMsg(rec, buffer, &length);
+  *read = static_cast<i32>(length);
+  return rc == NIEOPCODE ? NIEPING : rc;
+}
+
+i32 NiRawWrite(NiHandle hdl, const void* buffer, i32 length, i32 timeout, i32* written) {
+  NiHdlRec* const rec = network::valid_record(u"NiRawWrite", hdl);
+  return rec != nullptr ? NiIWrite(rec, buffer, length, timeout, RAW_IO, written) : NIEINVAL;
+}
+
+i32 NiRawRead(NiHandle hdl, void* buffer, i32 size, i32 timeout, i32* read) {
+  NiHdlRec* const rec = network::valid_record(u"NiRawRead", hdl);
+  return rec != nullptr ? NiIRead(rec, buffer, size, timeout, RAW_IO, read) : NIEINVAL;
+}
+
+i32 NiReadPending(NiHandle hdl) { return pending_bytes(u"NiReadPending", hdl, 1); }
+i32 NiWritePending(NiHandle hdl) { return pending_bytes(u"NiWritePending", hdl, 2); }
+
+i32 NiISetSingleRead(NiHandle hdl, u8 on) {
+  NiHdlRec* const rec = record_with_socket(u"NiISetSingleRead", hdl);
+  if (rec == nullptr) return NI_FAILURE(NIEINVAL, u"NiISetSingleRead: hdl or socket invalid");
+  NI_TRACE(rec, u"NiISetSingleRead: switch %s SINGLE READ MODE for hdl %d / socket %d\n",
+           on != 0 ? u"on" : u"off", hdl, rec->sock.socket);
+  rec->flags = on != 0 ? rec->flags | NI_SINGLE_READ : rec->flags & ~NI_SINGLE_READ;
+  return 0;
+}
+
+u8 NiIGetSingleRead(NiHandle hdl) {
+  const NiHdlRec* const rec = record_with_socket(u"NiIGetSingleRead", hdl);
+  return rec != nullptr && (rec->flags & NI_SINGLE_READ) != 0;
+}
