@@ -304,7 +304,7 @@ namespace network {
 struct FailedCall {
   const VEM_UC* name = nullptr;
   i32 error = 0;
-  bool log = true;  // whether the failure also goes to the system's log
+  u8 log = 0;  // 1: also a line in the log
 };
 
 // Records a failure in the thread's error information, with the code's text and a formatted detail,

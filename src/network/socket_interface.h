@@ -91,10 +91,10 @@ bool SiFdIsSet(const SI_SOCK* rec, const SI_FD_SET* set);
 // timeout in ms, below 0 without limit. Sets may be null; they come back with the ready sockets.
 // *ready counts their entries, 0 when the time is over. A socket whose connect has failed counts as
 // readable and writable. Without any socket the call sleeps for the time.
-i32 SiSelect(i32 width, SI_FD_SET* read, SI_FD_SET* write, SI_FD_SET* exceptions, i32 timeout,
-             u32* ready, i32* error);
-i32 SiSelectInt(i32 width, SI_FD_SET* read, SI_FD_SET* write, SI_FD_SET* exceptions, i32 timeout,
-                u32* ready, i32* error);  // without regard to connects
+i32 SiSelect(SI_FD_SET* read, SI_FD_SET* write, SI_FD_SET* exceptions, i32 timeout, u32* ready,
+             i32* error);
+i32 SiSelectInt(SI_FD_SET* read, SI_FD_SET* write, SI_FD_SET* exceptions, i32 timeout, u32* ready,
+                i32* error);  // without regard to connects
 
 constexpr u32 SI_PEEK_READ = 1;
 constexpr u32 SI_PEEK_WRITE = 2;
@@ -133,19 +133,46 @@ enum SiFunction : u16 {
   SI_FN_EXIT = 2,
   SI_FN_SOCKET = 3,
   SI_FN_SOCKET_IPV4 = 4,
+  SI_FN_SOCKET_IPV6 = 5,
+  SI_FN_SOCKET_UDS = 6,
   SI_FN_CLOSE = 7,
   SI_FN_BIND = 8,
   SI_FN_LISTEN = 9,
   SI_FN_ACCEPT = 10,
   SI_FN_CONNECT = 11,
+  SI_FN_SEND = 12,
+  SI_FN_SEND_V = 13,
+  SI_FN_SEND_TO = 14,
+  SI_FN_RECV = 15,
+  SI_FN_RECV_V = 16,
+  SI_FN_RECV_FROM = 17,
   SI_FN_SHUTDOWN = 18,
+  SI_FN_GET_SOCK_NAME = 19,
+  SI_FN_GET_PEER_NAME = 20,
   SI_FN_GET_SOCK_OPT = 21,
   SI_FN_SET_SOCK_OPT = 22,
+  SI_FN_GET_BLOCK_MODE = 23,
+  SI_FN_SET_BLOCK_MODE = 24,
+  SI_FN_GET_CLOSE_EXEC = 25,
   SI_FN_SET_CLOSE_EXEC = 26,
   SI_FN_SELECT = 27,
   SI_FN_POLL = 28,
   SI_FN_PEEK = 29,
   SI_FN_PEEK_PEND_CONN = 30,
+  SI_FN_SEND_SOCKET = 31,
+  SI_FN_RECV_SOCKET = 32,
 };
 const VEM_UC* SiFuncName(u16 function);
 const VEM_UC* SiOsCallName(u16 function);
+
+// ---- For the files of this interface ---------------------------------------------------------
+namespace network {
+
+// The SiCode that a call answers for an error of the system, whose number the record keeps.
+i32 si_result(SI_SOCK* rec, SiFunction function, i32 error);
+const VEM_UC* last_error_text(i32 last_error);
+
+void connect_started(const SI_SOCK* sock);
+void forget_connect(const SI_SOCK* sock);
+
+}  // namespace network

@@ -10,6 +10,7 @@
 
 #include "base/host_lookup.h"
 #include "network/network_records.h"
+#include "network/socket_interface.h"
 #include "platform/sockets.h"
 
 // ---- Data ------------------------------------------------------------------------------------
@@ -71,3 +72,15 @@ i32 NiPMyHostName(VEM_UC* buffer, i32 length);  // length in units; NIEMYHOSTNAM
 // The IPv4 addresses of the own host name. *count may exceed the capacity: ask again with more
 // room.
 i32 NiPGetHostAddrList(u32* addresses, u32 capacity, u32* count);
+
+// ---- Reporting -------------------------------------------------------------------------------
+namespace network {
+
+// Records a call of the socket interface that failed with rc: NIEINVAL when the socket was no
+// socket, else NIEINTERN. what says more, for example the option; or null.
+i32 record_socket_failure(const VEM_UC* module, int line, const VEM_UC* caller, SiFunction function,
+                          NiHandle hdl, const SI_SOCK& sock, i32 rc, const VEM_UC* what);
+
+}  // namespace network
+
+#define NI_SOCKET_FAILURE(...) network::record_socket_failure(kTraceModule, __LINE__, __VA_ARGS__)

@@ -47,7 +47,7 @@ struct SocketAddress {
 };
 
 i32 socket_open(u32 family, u32 type, i32 protocol, i32* socket);
-i32 socket_close(i32 socket);  // the socket is closed whatever the answer: never call it again
+i32 socket_close(i32 socket);  // closes whatever the answer: never call it again
 i32 socket_set_blocking(i32 socket, bool blocking);
 i32 socket_inherited(i32 socket, bool* inherited);  // by child processes
 i32 socket_set_inherited(i32 socket, bool inherited);

@@ -1,0 +1,379 @@
+#include "network/socket_primitives.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+#include "base/c_runtime_text16.h"
+#include "base/error_number_texts.h"
+#include "network/address_texts.h"
+#include "network/network_calls.h"
+#include "network/wait_for_sockets.h"
+#include "platform/platform.h"
+#include "trace/error_record.h"
+
+using platform::SocketAddress;
+
+constinit std::atomic<i32> ni_fragment_limit = 0;
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"ninti";
+
+i32 call_failure(i32 code, const VEM_UC* primitive, const VEM_UC* call, i32 error, u8 log = 1) {
+  return network::record_failure(kTraceModule, __LINE__, code, {call, error, log}, u"%s",
+                                 primitive);
+}
+
+// 0, or NIEINTERN recorded.
+i32 call_result(const VEM_UC* primitive, const VEM_UC* call, i32 error) {
+  return error == 0 ? 0 : call_failure(NIEINTERN, primitive, call, error);
+}
+
+// ---- Reading and writing ---------------------------------------------------------------------
+
+// What becomes of a connection that the system has given up. It may name the last trouble on the
+// way in place of a plain time-out.
+bool is_connection_lost(i32 error) {
+  constexpr i32 kLost[] = {WSAECONNRESET, WSAECONNABORTED, WSAENETRESET,   WSAESHUTDOWN,
+                           WSAETIMEDOUT,  WSAEHOSTUNREACH, WSAENETUNREACH, WSAENETDOWN};
+  return std::ranges::find(kLost, error) != std::end(kLost);
+}
+
+i32 transfer_failure(const VEM_UC* primitive, const VEM_UC* call, i32 error) {
+  const i32 code = is_connection_lost(error) ? NIECONN_BROKEN : NIEINTERN;
+  return call_failure(code, primitive, call, error);
+}
+
+// How many bytes the fragmentation test lets a transfer move.
+u32 fragment_size(i32 timeout) {
+  const i64 limit = ni_fragment_limit.load(std::memory_order_relaxed);
+  if (limit == 0 || timeout == NI_BLOCK) return ~u32{0};
+  return static_cast<u32>((std::rand() & 0x7FFF) * (limit + 1) / 0x8000);
+}
+
+// Without a time limit the system itself may wait, which saves a call.
+u32 transfer_flags(i32 timeout) { return timeout == NI_BLOCK ? 0u : platform::SOCKET_NO_WAIT; }
+
+// Calls attempt until it answers something else than NIETIMEOUT, which means that the socket is not
+// ready, or until the time is over.
+template <typename Attempt>
+i32 repeat_until_ready(const VEM_UC* primitive, NiHandle hdl, i32 socket, u32 what, i32 timeout,
+                       Attempt attempt) {
+  i32 rc = attempt();
+  if (rc != NIETIMEOUT || timeout == 0) return rc;
+  const platform::Deadline deadline(timeout);
+  SI_SOCK sock = {socket};
+  do {
+    rc = NiIPeek(hdl, &sock, what, deadline.remaining_ms());
+    if (rc == NIETIMEOUT) return rc;
+    if (rc != 0) {
+      TRACE_ERROR(u"%s: NiIPeek", primitive);
+      return rc;
+    }
+    rc = attempt();
+  } while (rc == NIETIMEOUT && deadline.remaining_ms() != 0);
+  return rc;
+}
+
+// ---- Names -----------------------------------------------------------------------------------
+struct Question {
+  i32 code;
+  i32 plain_answer;  // the lookup's number for "there is none", which is no failure of the call
+  const VEM_UC* detail;
+};
+constexpr Question kHostName = {NIEHOST_UNKNOWN, WSAHOST_NOT_FOUND, u"%s: hostname '%s' not found"};
+constexpr Question kHostAddress = {NIEHOST_UNKNOWN, WSANO_DATA, u"%s: address %s not found"};
+constexpr Question kServiceName = {NIESERV_UNKNOWN, WSANO_DATA, u"%s: service '%s' not found"};
+constexpr Question kServicePort = {NIESERV_UNKNOWN, 0, u"%s: port %s not found"};
+
+i32 not_found(const Question& question, const VEM_UC* primitive, const VEM_UC* call, i32 error,
+              const VEM_UC* asked) {
+  if (error == ERANGE) return NIETOO_SMALL;
+  const i32 recorded = error == question.plain_answer ? 0 : error;
+  network::record_failure(kTraceModule, __LINE__, question.code, {call, recorded, 1},
+                          question.detail, primitive, asked);
+  ErrReplace(ERR_FLD_ERROR, NiTxt(question.code), asked);
+  return question.code;
+}
+
+struct AddressText {
+  VEM_UC text[16];
+  explicit AddressText(const u32* address) { NiAdrToStr2(address, text, std::size(text)); }
+};
+struct PortText {
+  VEM_UC text[12];
+  explicit PortText(u16 port) { NiSrvToStrL2(port, text, std::size(text)); }
+};
+
+}  // namespace
+
+i32 NiPRead(NiHandle hdl, i32 socket, void* buffer, u32 length, i32 timeout, i32* received) {
+  *received = 0;
+  const u32 allowed = fragment_size(timeout);
+  if (allowed == 0) return NIETIMEOUT;
+  length = std::min(length, allowed);
+  const u32 flags = transfer_flags(timeout);
+  int attempts = 0;
+  return repeat_until_ready(u"NiPRead", hdl, socket, SI_PEEK_READ, timeout, [&]() -> i32 {
+    const i32 error = platform::socket_receive(socket, buffer, length, flags, received);
+    if (error == 0 && *received > 0) return 0;
+    if (error == 0) return call_failure(NIECONN_BROKEN, u"NiPRead", u"recv", 0, 0);
+    if (error != WSAEWOULDBLOCK && error != WSAEINTR) {
+      return transfer_failure(u"NiPRead", u"recv", error);
+    }
+    *received = 0;
+    TRACE(3, u"NiPRead: WSAEWOULDBLOCK %d.time %d\n", ++attempts, length);
+    return NIETIMEOUT;
+  });
+}
+
+i32 NiPWrite(NiHandle hdl, i32 socket, const void* first, u32 first_length, const void* second,
+             u32 second_length, i32 timeout, i32* written) {
+  *written = 0;
+  if (first == nullptr) {
+    TRACE_ERROR(u"NiPWrite: buf1 == 0");
+    return NIEINTERN;
+  }
+  const u32 allowed = fragment_size(timeout);
+  if (allowed == 0) return NIETIMEOUT;
+  first_length = std::min(first_length, allowed);
+  second_length = std::min(second_length, allowed - first_length);
+  const u32 flags = transfer_flags(timeout);
+  int attempts = 0;
+  return repeat_until_ready(u"NiPWrite", hdl, socket, SI_PEEK_WRITE, timeout, [&]() -> i32 {
+    const i32 error =
+        platform::socket_send(socket, first, first_length, second, second_length, flags, written);
+    if (error == 0) return 0;
+    *written = 0;
+    if (error == WSAENOBUFS || error == WSAEMSGSIZE) {
+      first_length = std::min(first_length, 4096u);
+      second_length = std::min(second_length, 4096u);
+      TRACE(0, u"NiPWrite: ENOBUFS: buffers reduced to %d/%d\n", first_length, second_length);
+      platform::sleep_ms(1);  // the socket may well count as writable
+      return NIETIMEOUT;
+    }
+    if (error != WSAEWOULDBLOCK && error != WSAEINTR) {
+      return transfer_failure(u"NiPWrite", u"WSASend", error);
+    }
+    TRACE(3, u"NiPWrite: WSAEWOULDBLOCK %d.time %d\n", ++attempts, first_length + second_length);
+    return NIETIMEOUT;
+  });
+}
+
+i32 NiPRecvFrom(i32 socket, void* buffer, u32 length, SocketAddress* sender, i32* received) {
+  return call_result(u"NiPRecvFrom", u"recvfrom",
+                     platform::socket_receive_from(socket, buffer, length, sender, received));
+}
+
+i32 NiPSendTo(i32 socket, const void* buffer, u32 length, const SocketAddress* target, i32* sent) {
+  return call_result(u"NiPSendTo", target != nullptr ? u"sendto" : u"send",
+                     platform::socket_send_to(socket, buffer, length, target, sent));
+}
+
+// ---- Connections and addresses ---------------------------------------------------------------
+
+i32 NiPAccept(i32 socket, SocketAddress* peer, i32* accepted) {
+  const i32 error = platform::socket_accept(socket, peer, accepted);
+  if (error == WSAECONNABORTED || error == WSAEINTR || error == WSAEWOULDBLOCK) return NIETIMEOUT;
+  if (error != 0) return call_result(u"NiPAccept", u"accept", error);
+  SetQoS(*accepted, *peer);
+  return 0;
+}
+
+i32 NiPBind(i32 socket, const SocketAddress& address, u8 reuse) {
+  if (reuse == 1) {
+    SI_SOCK sock = {socket};
+    const u8 on = 1;
+    const i32 rc = SiSetSockOpt(&sock, SI_SOL_SOCKET, SI_SO_REUSEADDR, &on, nullptr);
+    if (rc == SI_OK) {
+      TRACE(2, u"%s: set option SOL_SOCKET-SO_REUSEADDR of socket %d TRUE\n", u"NiPBind", socket);
+    } else {
+      NI_SOCKET_FAILURE(u"NiPBind", SI_FN_SET_SOCK_OPT, kNoHandle, sock, rc, u"SO_REUSEADDR TRUE");
+    }
+  }
+  const i32 error = platform::socket_bind(socket, address);
+  if (error == 0) return 0;
+  const i32 code = error == WSAEADDRNOTAVAIL ? NIEMYHOST_VERIFY : NIESERV_USED;
+  return reuse == 0 ? code : call_failure(code, u"NiPBind", u"bind", error);
+}
+
+i32 NiPGetPort(i32 socket, SocketAddress* local) {
+  return call_result(u"NiPGetPort", u"getsockname", platform::socket_name(socket, local));
+}
+
+i32 NiPGetPeer(i32 socket, SocketAddress* peer) {
+  return call_result(u"NiPGetPeer", u"getpeername", platform::socket_peer_name(socket, peer));
+}
+
+i32 NiPBlockMode(i32 socket, bool blocking) {
+  const i32 error = platform::socket_set_blocking(socket, blocking);
+  if (error != 0) {
+    TRACE_ERROR(u"NiPBlockMode: ioctlsocket FIONBIO: (%d) %s", error,
+                NTErrorText(static_cast<u32>(error)));
+    return NIEINTERN;
+  }
+  TRACE(3, u"NiPBlockMode: set socket %d to %s mode\n", socket, blocking ? u"BLOCK" : u"NONBLOCK");
+  return 0;
+}
+
+i32 NiPSockGetStatus(i32 socket) {
+  const VEM_UC* const name = u"NiPSockGetStatus";
+  u8 byte;
+  i32 received = 0;
+  const i32 error = platform::socket_receive(
+      socket, &byte, 1, platform::SOCKET_PEEK | platform::SOCKET_NO_WAIT, &received);
+  if (error == 0 && received > 0) {
+    TRACE(3, u"%s: socket %d ok, data pending\n", name, socket);
+    return 0;
+  }
+  if (error == 0) {
+    TRACE(3, u"%s: socket %d connection has been closed by remote peer\n", name, socket);
+    return NIECONN_BROKEN;
+  }
+  if (error == WSAEWOULDBLOCK) {
+    TRACE(3, u"%s: socket %d ok, no data pending\n", name, socket);
+    return NIETIMEOUT;
+  }
+  if (is_connection_lost(error)) {
+    TRACE(3, u"%s: socket %d connection has been closed (err %d)\n", name, socket, error);
+    return NIECONN_BROKEN;
+  }
+  TRACE(3, u"%s: socket %d has pending errno %d\n", name, socket, error);
+  return NIEINVAL;
+}
+
+i32 SetQoS(i32, const SocketAddress&) {
+  TRACE(2, u"SetQoS not possible, no QoS Provider available\n");
+  return 0;
+}
+
+// ---- Handing a socket to another process -----------------------------------------------------
+
+u32 NiPProcessId() {
+  const i32 error = platform::socket_open_door();
+  if (error != 0) {
+    TRACE_ERROR(u"NiPProcessId: cannot receive sockets: (%d) %s", error,
+                NTErrorText(static_cast<u32>(error)));
+  }
+  return platform::process_number();
+}
+
+i32 NiPSendSock(i32 carrier, i32 socket, u32 process) {
+  platform::SocketTicket ticket;
+  const i32 error = platform::socket_give(socket, process, &ticket);
+  if (error != 0) return call_result(u"NiPSendSock", u"WSADuplicateSocket", error);
+  i32 sent = 0;
+  const i32 send_error =
+      platform::socket_send(carrier, ticket.bytes, sizeof ticket.bytes, nullptr, 0, 0, &sent);
+  if (send_error == 0 && sent == sizeof ticket.bytes) return 0;
+  return call_failure(NIEINTERN, u"NiPSendSock", u"send", send_error);
+}
+
+i32 NiPRecvSock(i32 carrier, SocketAddress* local, i32* socket) {
+  platform::SocketTicket ticket;
+  i32 received = 0;
+  const i32 rc =
+      NiPRead(kNoHandle, carrier, ticket.bytes, sizeof ticket.bytes, NI_BLOCK, &received);
+  if (rc != 0) return rc;
+  if (received != sizeof ticket.bytes) {
+    TRACE_ERROR(u"NiPRecvSock: incomplete packet");
+    return NI_FAILURE(NIEINTERN, u"NiPRecvSock: incomplete packet");
+  }
+  u32 family = 0;
+  u32 type = 0;
+  const i32 error = platform::socket_take(ticket, socket, &family, &type);
+  if (error != 0) return call_result(u"NiPRecvSock", u"socket", error);
+  return NiPGetPort(*socket, local);
+}
+
+// ---- Names -----------------------------------------------------------------------------------
+
+i32 NiPGetHostByName(const VEM_UC* name, hostentU** entry) {
+  *entry = gethostbynameU(name);
+  if (*entry != nullptr) return 0;
+  return not_found(kHostName, u"NiPGetHostByName", u"gethostbyname", lookup_error(), name);
+}
+
+i32 NiPGetHostByName2(const VEM_UC* name, hostentU* entry, void* buffer, i32 length) {
+  u32 error = 0;
+  if (gethostbyname_rU(name, entry, buffer, length, &error) != nullptr) return 0;
+  return not_found(kHostName, u"NiPGetHostByName2", u"gethostbyname_r", static_cast<i32>(error),
+                   name);
+}
+
+i32 NiPGetHostByAddr(const u32* address, hostentU** entry) {
+  *entry = gethostbyaddrU(address, sizeof *address, SI_AF_INET);
+  if (*entry != nullptr) return 0;
+  return not_found(kHostAddress, u"NiPGetHostByAddr", u"gethostbyaddr", lookup_error(),
+                   AddressText(address).text);
+}
+
+i32 NiPGetHostByAddr2(const u32* address, hostentU* entry, void* buffer, i32 length) {
+  u32 error = 0;
+  if (gethostbyaddr_rU(address, sizeof *address, SI_AF_INET, entry, buffer, length, &error)) {
+    return 0;
+  }
+  return not_found(kHostAddress, u"NiPGetHostByAddr2", u"gethostbyaddr_r", static_cast<i32>(error),
+                   AddressText(address).text);
+}
+
+i32 NiPGetServByName(const VEM_UC* name, serventU** entry) {
+  *entry = getservbynameU(name, u"tcp");
+  if (*entry != nullptr) return 0;
+  return not_found(kServiceName, u"NiPGetServByName", u"getservbyname", lookup_error(), name);
+}
+
+i32 NiPGetServByName2(const VEM_UC* name, serventU* entry, void* buffer, i32 length) {
+  u32 error = 0;
+  if (getservbyname_rU(name, u"tcp", entry, buffer, length, &error) != nullptr) return 0;
+  return not_found(kServiceName, u"NiPGetServByName2", u"getservbyname_r", static_cast<i32>(error),
+                   name);
+}
+
+i32 NiPGetServByPort(u16 port, serventU** entry) {
+  *entry = getservbyportU(port, u"tcp");
+  if (*entry != nullptr) return 0;
+  return not_found(kServicePort, u"NiPGetServByPort", u"getservbyport", lookup_error(),
+                   PortText(port).text);
+}
+
+i32 NiPGetServByPort2(u16 port, serventU* entry, void* buffer, i32 length) {
+  u32 error = 0;
+  if (getservbyport_rU(port, u"tcp", entry, buffer, length, &error) != nullptr) return 0;
+  return not_found(kServicePort, u"NiPGetServByPort2", u"getservbyport_r", static_cast<i32>(error),
+                   PortText(port).text);
+}
+
+i32 NiPMyHostName(VEM_UC* buffer, i32 length) {
+  if (gethostnameU(buffer, length) == 0) return 0;
+  return call_failure(NIEMYHOSTNAME, u"NiPMyHostName", u"gethostname", errno);
+}
+
+i32 NiPGetHostAddrList(u32* addresses, u32 capacity, u32* count) {
+  *count = 0;
+  VEM_UC name[256];
+  if (gethostnameU(name, std::size(name)) != 0) return NIEINTERN;
+  // A host whose own name does not resolve still has a network: it is one without addresses here.
+  const hostentU* const host = gethostbynameU(name);
+  if (host == nullptr) return 0;
+  for (u8* const* address = host->h_addr_list; *address != nullptr; address++, ++*count) {
+    if (*count < capacity) std::memcpy(&addresses[*count], *address, sizeof *addresses);
+  }
+  TRACE(3, u"NiPGetHostAddrList: got %d interface(s) from operating system\n", *count);
+  for (u32 i = 0; i < std::min(*count, capacity); i++) {
+    TRACE(3, u"\t\t[%d] %s\n", i, AddressText(&addresses[i]).text);
+  }
+  return 0;
+}
+
+i32 network::record_socket_failure(const VEM_UC* module, int line, const VEM_UC* caller,
+                                   SiFunction function, NiHandle hdl, const SI_SOCK& sock, i32 rc,
+                                   const VEM_UC* what) {
+  return record_failure(module, line, rc == SI_EINVAL_SOCK ? NIEINVAL : NIEINTERN,
+                        {SiOsCallName(function), sock.last_error, 1},
+                        u"%s: %s failed for hdl %d / socket %d (rc=%d%s%s)", caller,
+                        SiFuncName(function), hdl, sock.socket, rc, what != nullptr ? u"; " : u"",
+                        what != nullptr ? what : u"");
+}
