@@ -7,9 +7,6 @@
 // lock, network::buffered_handles_section.
 #pragma once
 
-#include <deque>
-#include <string>
-
 #include "network/message_packets.h"
 #include "platform/section.h"
 
@@ -22,14 +19,14 @@ enum NiBufState : u32 {
   NIBUF_SENDING = 5,    // has a name only
 };
 
-// Parameters of a buffered handle; NIBUF_HEAP_LIMIT is one of the whole layer.
+// Parameters of a buffered handle, beside those of network_settings.h. NIBUF_HEAP_LIMIT is one of
+// the whole layer.
 enum NiBufParam : u8 {
   NIBUF_TALKMODE = 0,
   NIBUF_QUEUE_MARK = 3,  // set: mark the queued output; get: 0 none queued, 1 queued, 2 none moved
   NIBUF_ALLOC_FUNC = 4,
   NIBUF_QUEUE_MAX = 5,   // messages that may wait
   NIBUF_QUEUE_WARN = 6,  // free places at or below which queueing answers NIEQUE_FULL
-  NIBUF_BUFFERING = 7,
   NIBUF_MAX_MESSAGE = 8,
   NIBUF_HEAP_LIMIT = 100,
 };
@@ -67,12 +64,16 @@ struct NiBufExt {
   network::HeldPacket in_buf;    // the message being read
   network::HeldPacket in_ready;  // a complete message for the reader
   bool event = false;  // in place of one: a connection to be collected, or an answered keep-alive
-  std::u16string saved_error;  // in ERR: the thread's error record for the user, delivered once
+
+  // In ERR: what ended the connection, with the thread's error record of that moment, until the
+  // user has been told.
+  i32 error_code = 0;
+  network::HeldPacket error_record;
 
   // What waits to be written, oldest first. Ready packets go to the socket as they are, and the
   // first of them may be partly written; user packets follow when no ready one is left.
-  std::deque<network::HeldPacket> ready_out;
-  std::deque<network::HeldPacket> user_out;
+  network::PacketQueue ready_out;
+  network::PacketQueue user_out;
   bool out_marked = false;  // nothing was written since the user set the mark
   u32 queue_max = 0;
   u32 queue_warn = 0;
@@ -82,9 +83,14 @@ struct NiBufExt {
   NiBufFilter filter;
   NiHdlRef pass_hdl;  // being handed to another process over this connection
 
+  // Within one select: the next handle involved, and what the caller asked for.
+  NiBufExt* sel_next = nullptr;
+  bool sel_read = false;
+  bool sel_write = false;
+
   bool has_output() const { return !ready_out.empty() || !user_out.empty(); }
-  // Something for the reader: a message, an event or the connection's error.
-  bool has_input() const { return in_ready || event || !saved_error.empty(); }
+  // Whether the reader gets an answer at once: a message, an event or the connection's error.
+  bool has_input() const { return in_ready || event || bufstat == NIBUF_ERR; }
 };
 
 extern const NiBufOps kBufferedOps;

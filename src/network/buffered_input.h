@@ -28,8 +28,9 @@ i32 NiBufWait(NiBufExt* ext, i32 timeout, i32 direction);
 
 namespace network {
 
-// The part of NiProcMsg that hands connections over: opcodes 4 to 8 with their data. The handle may
-// be one that is not buffered. pass_connection.cpp supplies it.
+// The part of NiProcMsg that hands connections over: opcodes 4 to 8 with their data. It is only
+// called for a buffered handle whose partner is local; the data of opcode 8 is a whole NiPassInfo
+// with 1 or 2 sockets. pass_connection.cpp supplies it.
 i32 process_hand_over(NiHdlRec* rec, u8 opcode, const u8* data, u32 length);
 
 }  // namespace network

@@ -45,12 +45,12 @@ i32 NiBufExit() {
 i32 NiBufIAlloc(NiBufPacket** packet, i32 length, const VEM_UC* label) {
   if (length < 0 || length > NIBUF_MAXALLOC) {
     TRACE_ERROR(u"NiBufIAlloc called with len (%d) > NIBUF_MAXALLOC (%d)", length, NIBUF_MAXALLOC);
-    return NI_FAILURE(NIETOO_BIG, nullptr);
+    return NI_FAILURE(NIETOO_BIG, u"");
   }
   void* const block = std::malloc(sizeof(NiBufPacket) + static_cast<u32>(length));
   if (block == nullptr) {
     TRACE_SYSTEM_ERROR(u"NiBufIAlloc: malloc");
-    return NI_CALL_FAILURE(NIEINTERN, u"malloc", errno, nullptr);
+    return NI_CALL_FAILURE(NIEINTERN, u"malloc", errno, u"");
   }
   TRACE(3, u"NiBufIAlloc: malloc %s, to %ld bytes\n", label, length);
 
@@ -170,7 +170,7 @@ i32 NiBufCpFrom(NiBufPacket** variable, void* buffer, i32 size, i32* copied) {
   packet->len -= length;
   if (packet->len > 0) {
     TRACE(3, u"NIBUF len=%d\n", packet->len);
-    return NI_FAILURE(NIETOO_SMALL, nullptr);
+    return NI_FAILURE(NIETOO_SMALL, u"");
   }
   NiBufFree(variable);
   return 0;
@@ -182,7 +182,7 @@ i32 NiBufCallAlloc(NiBufExt* ext, NiBufPacket** packet, i32 length, const VEM_UC
     TRACE_ERROR(u"NiBufCallAlloc: allocfunc returned small buffer (%d-%d)\n", (*packet)->size,
                 length);
     NiBufFree(packet);
-    return NI_FAILURE(NIETOO_BIG, nullptr);
+    return NI_FAILURE(NIETOO_BIG, u"");
   }
   (*packet)->data = (*packet)->start;
   (*packet)->len = 0;

@@ -13,7 +13,7 @@
 // ---- Start and stop --------------------------------------------------------------------------
 // The heap counter and its limit keep their values across a stop.
 i32 NiBufInit();
-i32 NiBufExit();  // to be called when all handles are closed
+i32 NiBufExit();  // when all handles are closed
 
 // ---- Making packets --------------------------------------------------------------------------
 // Each stores a packet with an area of length bytes, none of them data yet. The label names the use
@@ -80,6 +80,38 @@ class HeldPacket {
 
  private:
   NiBufPacket* packet_ = nullptr;
+};
+
+// Packets in the order they came.
+class PacketQueue {
+ public:
+  PacketQueue() = default;
+  PacketQueue(const PacketQueue&) = delete;
+  PacketQueue& operator=(const PacketQueue&) = delete;
+  ~PacketQueue() { clear(); }
+
+  bool empty() const { return oldest_ == nullptr; }
+  u32 size() const { return size_; }
+  NiBufPacket* oldest() const { return oldest_; }
+
+  void push(HeldPacket packet) {
+    packet->next = nullptr;
+    NiBufPacket*& place = empty() ? oldest_ : newest_->next;
+    newest_ = place = packet.release();
+    ++size_;
+  }
+  HeldPacket pop() {
+    --size_;
+    return HeldPacket(std::exchange(oldest_, oldest_->next));
+  }
+  void clear() {
+    while (!empty()) pop();
+  }
+
+ private:
+  NiBufPacket* oldest_ = nullptr;
+  NiBufPacket* newest_ = nullptr;  // unless empty
+  u32 size_ = 0;
 };
 
 }  // namespace network

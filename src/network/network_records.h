@@ -6,8 +6,8 @@
 // Addresses and ports are in network byte order unless a name says otherwise. Time-outs are in
 // milliseconds, -1 waits without limit. Operations answer 0 or a negative NiCode.
 //
-// Locks are taken in this order: start/stop, handles, buffered handles, then packet references or
-// packet heap; host cache before service cache. None is held while waiting for a socket or a name.
+// Locks are taken in this order: start/stop, handles, buffered handles; host cache before service
+// cache. None is held while waiting for a socket or a name.
 #pragma once
 
 #include <atomic>
@@ -282,8 +282,10 @@ struct NiBufPacket {
   i32 size;
   NiPacketKind kind;
   u16 ref_count;
+  u8 talkmode;  // of waiting output: how it is to be written
   NiBufRelease release;
   NiBufPacket* base;  // of a duplicate: the packet whose area it shares
+  NiBufPacket* next;  // in a queue: the one that came after it
   u64 user_data;
 };
 

@@ -1,0 +1,276 @@
+#include "network/buffered_input.h"
+
+#include <cstring>
+
+#include "network/connect_and_accept.h"
+#include "network/control_messages.h"
+#include "network/message_framing.h"
+#include "network/network_calls.h"
+#include "network/network_settings.h"
+#include "network/output_queue.h"
+#include "network/pass_connection.h"
+#include "platform/platform.h"
+#include "platform/sockets.h"
+#include "trace/error_record.h"
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"nibuf";
+constexpr VEM_UC kInputLabel[] = u"NIBUF-IN";
+constexpr i32 kRawPacketSize = 1360;
+
+// ---- Control messages ------------------------------------------------------------------------
+i32 count_pong(NiHdlRec* rec) {
+  switch (rec->ping_state) {
+    case 1:
+      rec->ping_state = 0;
+      NI_TRACE(rec, u"NiProcMsg: NI_PONG received, check o.k.\n");
+      return NIEPING;
+    case 2:
+      ++rec->ping_pending;
+      NI_TRACE(rec, u"NiProcMsg: NI_PONG received: wait_count: %d\n", rec->ping_pending);
+      return NIEOPCODE;
+    default:
+      NI_TRACE(rec, u"NiProcMsg: NI_PONG received\n");
+      return NIEOPCODE;
+  }
+}
+
+void note_version(NiHdlRec* rec, u8 version) {
+  if (version == 0) return;
+  if (rec->peer_version != 0 && rec->peer_version != version) {
+    TRACE_ERROR(u"NiProcMsg: version in nitab (%d) != send version (%d)", rec->peer_version,
+                version);
+  }
+  rec->peer_version = version;
+}
+
+i32 answered(i32 rc, const VEM_UC* sender) {
+  if (rc == 0) return NIEOPCODE;
+  TRACE_ERROR(u"NiProcMsg: %s (rc=%d)", sender, rc);
+  return NI_FAILURE(NIEINTERN, u"NiProcMsg: %s", sender);
+}
+
+i32 answer_ping(NiHdlRec* rec) {
+  NI_TRACE(rec, u"NiProcMsg: NI_PING received\n");
+  if (rec->bytes_to_write == 0 && rec->hdr_to_write == 0) {
+    return answered(NiICheck(rec, 0, 1), u"NiICheck");
+  }
+  // The answer would land inside the message that is half written.
+  NI_TRACE(rec, u"NiProcMsg: bytes_to_write > 0 (%d), do not send PONG\n", rec->bytes_to_write);
+  return NIEOPCODE;
+}
+
+i32 refuse_opcode(NiHdlRec* rec, u8 opcode) {
+  TRACE_ERROR(u"NiProcMsg: Unknown opcode %d received", opcode);
+  ErrClear();
+  NI_FAILURE(NIEVERSION, u"");
+  ErrReplace(ERR_FLD_ERROR, u"NiProcMsg: Unknown opcode %d received", opcode);
+  return answered(NiSendErr(rec, 0, NIEVERSION), u"NiSendErr");
+}
+
+// Connections are only taken from, and given to, processes of this host.
+bool is_hand_over(const NiHdlRec* rec, u8 opcode, const u8* data, u32 length) {
+  if (opcode < NIOP_PASS_FIRST || opcode > NIOP_PASS_PARAMETERS) return false;
+  if (rec->buf_ext == nullptr || (rec->flags & NI_PARTNER_LOCAL) == 0) return false;
+  if (opcode != NIOP_PASS_PARAMETERS) return true;
+  NiPassInfo info;
+  if (length != sizeof info) return false;
+  std::memcpy(&info, data, sizeof info);
+  return info.sockets == 1 || info.sockets == 2;
+}
+
+i32 act_on_opcode(NiHdlRec* rec, u8 opcode, const u8* data, u32 length) {
+  if (opcode == NIOP_PING) return answer_ping(rec);
+  if (opcode == NIOP_REQUEST) {
+    return answered(NiSendMsg(rec, 0, NIOP_ANSWER, nullptr, 0), u"NiSendMsg");
+  }
+  if (is_hand_over(rec, opcode, data, length)) {
+    return network::process_hand_over(rec, opcode, data, length);
+  }
+  return refuse_opcode(rec, opcode);
+}
+
+// ---- Reading ---------------------------------------------------------------------------------
+// Accepts a connection, from a client or from the process that hands it over.
+i32 accept_connection(NiBufExt* ext, i32 timeout) {
+  NiHdlRec* const rec = ext->hdl;
+  const i32 rc = NiIAccept(rec, timeout);
+  if (ext->bufstat != NIBUF_ACCEPTING) {
+    // One client's failure must not end the listening.
+    if (rc == 0) ext->event = true;
+    return rc;
+  }
+  if (rc == NIETIMEOUT) return rc;
+  if (rc != 0) {
+    NiSendErr(rec, timeout, rc);
+    return NiBufErr(ext, rc);
+  }
+  NiSendMsg(rec, timeout, NIOP_PASS_DONE, nullptr, 0);
+  NiBufHandshake(ext, false);
+  NiBufSetStat(ext, NIBUF_OK);
+  ext->event = true;
+  return 0;
+}
+
+// Reads into in_buf as much as there is. 0: in_buf holds a whole message.
+i32 read_message(NiBufExt* ext, const platform::Deadline& deadline) {
+  NiHdlRec* const rec = ext->hdl;
+  const auto mode = static_cast<NiTalkMode>(ext->talkmode);
+  const auto allocate = [ext](i32 length) {
+    return NiBufCallAlloc(ext, ext->in_buf.variable(), length, kInputLabel);
+  };
+  if (!ext->in_buf) {
+    i32 length = kRawPacketSize;
+    if (mode != RAW_IO) {
+      // Without a buffer this reads the header alone.
+      i32 none = 0;
+      const i32 rc = NiIRead(rec, nullptr, 0, deadline.remaining_ms(), mode, &none);
+      if (rc != 0 && rc != NIETOO_SMALL) return rc;
+      length = static_cast<i32>(rec->bytes_to_read);
+      if (static_cast<u32>(length) > ext->max_msg_len) {
+        TRACE_ERROR(u"NiBufIn: message length %d exceeds max (%d)", length, ext->max_msg_len);
+        return NI_FAILURE(NIETOO_BIG, u"");
+      }
+      if (rc == 0) return allocate(0);
+    }
+    if (const i32 rc = allocate(length); rc != 0) return rc;
+  }
+  NiBufPacket* const packet = ext->in_buf.get();
+  const i32 room = packet->size - static_cast<i32>(packet->data - packet->start) - packet->len;
+  i32 read = 0;
+  const i32 rc =
+      NiIRead(rec, packet->data + packet->len, room, deadline.remaining_ms(), mode, &read);
+  packet->len += read;
+  TRACE(3, u"NiBufIn: NIBUF len=%d\n", packet->len);
+  if (rc == NIETOO_SMALL) {
+    TRACE_ERROR(u"NiBufIn: NIETOO_SMALL with allocated buffer");
+    return NI_FAILURE(NIEINTERN, u"");
+  }
+  return rc;
+}
+
+// 0 when the message in in_buf is the reader's.
+i32 process_control_message(NiBufExt* ext) {
+  const bool way_stands = ext->bufstat != NIBUF_CONN_WAIT;
+  if (way_stands && ext->talkmode != MESG_IO) return 0;
+
+  u32 length = static_cast<u32>(ext->in_buf->len);
+  const i32 rc = NiProcMsg(ext->hdl, ext->in_buf->data, &length);
+  if (way_stands) return rc;
+  if (rc == NIEPING) {  // the last router's answer: the partner is reached
+    NiBufSetStat(ext, NIBUF_OK);
+    NiBufHandshake(ext, false);
+    return NIEOPCODE;
+  }
+  if (rc != 0) return rc;
+  TRACE_ERROR(u"NiBufIn: invalid msg. received");
+  return NI_FAILURE(NIEINTERN, u"NiBufIn: invalid msg. received");
+}
+
+// 0: the message, or what the filter made of it, is the reader's. NIEOPCODE: the filter took it.
+i32 filter_input(NiBufExt* ext, i32 timeout) {
+  const NiBufFilter& filter = ext->filter;
+  NiBufPacket* const message = ext->in_buf.get();
+  if (filter.ops == nullptr || filter.ops->input == nullptr ||
+      is_control_message(message->data, static_cast<u32>(message->len))) {
+    return 0;
+  }
+  void* out = nullptr;
+  i32 out_length = 0;
+  const i32 rc = filter.ops->input(filter.context, message->data, message->len, &out, &out_length);
+  if (rc == 0) return NiBufSaveData(ext, ext->in_buf.variable(), out, out_length);
+  if (rc != NIEOPCODE || out == nullptr) return rc;
+  const i32 sent = NiBufIWrite(ext, nullptr, out, out_length, timeout);
+  return sent == 0 || sent == NIETIMEOUT ? NIEOPCODE : sent;
+}
+
+// One step towards input: takes what the partner sends, and writes what is ready while it waits.
+i32 move_data(NiBufExt* ext, const platform::Deadline& deadline) {
+  if (!ext->ready_out.empty()) {
+    platform::SocketWait socket = {ext->hdl->sock.socket,
+                                   platform::SOCKET_READABLE | platform::SOCKET_WRITABLE, 0};
+    i32 ready = 0;
+    if (platform::socket_wait({&socket, 1}, deadline.remaining_ms(), &ready) == 0 && ready == 0) {
+      return NIETIMEOUT;
+    }
+    if ((socket.ready & platform::SOCKET_WRITABLE) != 0) {
+      const i32 rc = NiBufOut(ext, 0);
+      if (rc != 0 && rc != NIETIMEOUT) return rc;
+    }
+    if (socket.ready == platform::SOCKET_WRITABLE) return 0;
+  }
+  return NiBufIn(ext, deadline.remaining_ms());
+}
+
+}  // namespace
+
+i32 NiProcMsg(NiHdlRec* rec, const void* data, u32* length) {
+  u8 version = 0;
+  i32 code = 0;
+  u8 opcode = 0;
+  const u8* opcode_data = nullptr;
+  u32 opcode_length = 0;
+  if (NiGetMsg(data, *length, &version, &code, &opcode, &opcode_data, &opcode_length) != 0) {
+    return 0;
+  }
+  *length = 0;
+  if (code == NIEPING) return count_pong(rec);
+  if (opcode == NIOP_ERROR) {
+    TRACE_ERROR(u"NiProcMsg: rc=%d (%s) from router", code, NiErrName(code));
+    return code != 0 ? code : NIEOPCODE;  // 0 would make it a message for the reader
+  }
+  NI_TRACE(rec, u"NiProcMsg: processing opcode %d\n", opcode);
+  note_version(rec, version);
+  return act_on_opcode(rec, opcode, opcode_data, opcode_length);
+}
+
+i32 NiBufIn(NiBufExt* ext, i32 timeout) {
+  if (ext->has_input()) return 0;
+  if (ext->bufstat == NIBUF_ACCEPTING || ext->hdl->state == NI_LISTEN) {
+    return accept_connection(ext, timeout);
+  }
+  const platform::Deadline deadline(timeout);
+  i32 rc = read_message(ext, deadline);
+  if (rc == NIETIMEOUT) return rc;
+  if (rc == 0) rc = process_control_message(ext);
+  if (rc == 0) rc = filter_input(ext, deadline.remaining_ms());
+  if (rc == NIEOPCODE) {
+    ext->in_buf.reset();
+    return 0;
+  }
+  if (rc != 0) return NiBufErr(ext, rc);
+  ext->in_ready = std::move(ext->in_buf);
+  TRACE(3, u"NiBufIn: Packet complete for hdl %d\n", NiRecToHdl(ext->hdl));
+  return 0;
+}
+
+i32 NiBufWait(NiBufExt* ext, i32 timeout, i32 direction) {
+  ErrClear();
+  const platform::Deadline deadline(timeout);
+  while (!ext->has_input() && (direction == 1 || ext->handshake > 0)) {
+    if (const i32 rc = move_data(ext, deadline); rc != 0) return rc;
+    if (deadline.remaining_ms() == 0) break;
+  }
+  return direction == 2 ? NiBufOut(ext, deadline.remaining_ms()) : 0;
+}
+
+i32 NiBufRead(NiBufExt* ext, void* buffer, i32 size, i32 timeout, i32* read) {
+  TRACE(3, u"\nNiBufRead starting\n");
+  if (!ext->has_input()) NiBufWait(ext, timeout, 1);
+  if (read != nullptr) *read = 0;
+  if (const i32 rc = NiBufCheckErr(ext, 1); rc != 0) return rc;
+  if (!ext->in_ready) return NI_FAILURE(NIETIMEOUT, u"");
+  return NiBufCpFrom(ext->in_ready.variable(), buffer, size, read);
+}
+
+i32 NiBufReceive(NiHandle hdl, NiBufPacket** packet, i32 timeout) {
+  TRACE(3, u"\nNiBufReceive starting\n");
+  *packet = nullptr;
+  NiBufExt* ext = nullptr;
+  if (const i32 rc = NiIGetXhdl(hdl, &ext); rc != 0) return rc;
+  if (const i32 rc = NiPeek(hdl, timeout); rc != 0) return rc;
+  if (const i32 rc = NiBufCheckErr(ext, 1); rc != 0) return rc;
+  *packet = ext->in_ready.release();
+  return 0;
+}
