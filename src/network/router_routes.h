@@ -37,4 +37,4 @@ i32 NiIRouteGetNxt(const NI_ROUTE* route, u8 (*next)[4], VEM_UC* host, VEM_UC* s
 
 // The last hops of a route, as many as there are rows, for trace and listing. *hops counts all.
 i32 NiIIrouteToTable(i32* hops, const NI_ROUTE* route, NiRouteRow* rows, i32 row_count);
-i32 NiIRouteToTable(i32* hops, const VEM_UC* route, NiRouteRow* rows, i32 row_count);
+i32 NiIRouteToTable(i32* hops, const VEM_UC* route_text, NiRouteRow* rows, i32 row_count);

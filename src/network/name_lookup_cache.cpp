@@ -1,0 +1,298 @@
+#include "network/name_lookup_cache.h"
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/formatted_text.h"
+#include "base/host_lookup.h"
+#include "network/address_texts.h"
+#include "network/lookup_tables.h"
+#include "platform/platform.h"
+#include "platform/section.h"
+
+using network::AddressText;
+using network::PortText;
+using std::u16string_view;
+
+namespace {
+
+bool is_digit(VEM_UC unit) { return unit >= u'0' && unit <= u'9'; }
+
+// Takes a decimal number up to the largest from the front of a text.
+bool take_number(u16string_view* text, u32 largest, u32* number) {
+  *number = 0;
+  std::size_t digits = 0;
+  for (; digits < text->size() && is_digit((*text)[digits]); ++digits) {
+    *number = *number * 10 + ((*text)[digits] - u'0');
+    if (*number > largest) return false;
+  }
+  text->remove_prefix(digits);
+  return digits != 0;
+}
+
+bool read_dotted_address(u16string_view text, u32* address) {
+  if (text.size() >= std::size(AddressText(0).text)) return false;
+  u32 value = 0;
+  for (int i = 0; i < 4; ++i) {
+    u32 byte;
+    if (i != 0) {
+      if (!text.starts_with(u'.')) return false;
+      text.remove_prefix(1);
+    }
+    if (!take_number(&text, 255, &byte)) return false;
+    value = value << 8 | byte;
+  }
+  *address = NiHtonl(value);
+  return text.empty();
+}
+
+// ---- The cache of the process ----------------------------------------------------------------
+platform::Section cache_section;
+
+// Never destroyed: threads may still look names up while the process ends.
+std::shared_ptr<NIHSI>& installed_cache() {
+  static auto* const cache = new std::shared_ptr<NIHSI>;
+  return *cache;
+}
+
+// Keeps the cache alive for the caller's lookup, whoever removes it meanwhile.
+std::shared_ptr<NIHSI> current_cache() {
+  const platform::SectionGuard guard(cache_section);
+  return installed_cache();
+}
+
+std::shared_ptr<NIHSI> cache_for_lookup() {
+  const platform::SectionGuard guard(cache_section);
+  if (installed_cache() == nullptr) NiHslInit(0, 100, 0, 600, 600, 0, 600, 600);
+  return installed_cache();
+}
+
+}  // namespace
+
+i32 NiHslInit(u32 kind, u32 index_size, u32 host_lifetime, u32 host_address_retry,
+              u32 host_name_retry, u32 service_lifetime, u32 service_number_retry,
+              u32 service_name_retry) {
+  if (kind > 1) return NIEINTERN;
+  const platform::SectionGuard guard(cache_section);
+  if (installed_cache() != nullptr) return NI_ALREADY;
+  auto cache = std::make_unique<NIHSL>();
+  cache->init(index_size, host_lifetime, host_address_retry, host_name_retry, service_lifetime,
+              service_number_retry, service_name_retry);
+  installed_cache() = std::move(cache);
+  return 0;
+}
+
+i32 NiHslSet(NIHSI* cache) {
+  const platform::SectionGuard guard(cache_section);
+  if (installed_cache() != nullptr) return NI_ALREADY;
+  installed_cache().reset(cache);
+  return 0;
+}
+
+void NiHslExit() {
+  std::shared_ptr<NIHSI> last;  // destroyed after the lock is open again
+  const platform::SectionGuard guard(cache_section);
+  last.swap(installed_cache());
+}
+
+i32 NiHslSetIndexSize(u32 index_size) {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->setIndexSize(index_size) : i32{NI_ALREADY};
+}
+u32 NiHslGetIndexSize() {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->getIndexSize() : 0;
+}
+i32 NiHslSetRetryTimeout(u32 seconds) {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->setRetryTimeout(seconds) : i32{NI_ALREADY};
+}
+u32 NiHslGetRetryTimeout() {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->getRetryTimeout() : 0;
+}
+i32 NiHslSetTraceLimit(u32 milliseconds) {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->setTraceLimit(milliseconds) : i32{NI_ALREADY};
+}
+u32 NiHslGetTraceLimit() {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->getTraceLimit() : 0;
+}
+i32 NiHslSetTimeFunc(NIHSI::TimeFunc function) {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->setTimeFunc(function) : i32{NI_ALREADY};
+}
+NIHSI::TimeFunc NiHslGetTimeFunc() {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->getTimeFunc() : nullptr;
+}
+i32 NiHslFlush() {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->flush() : i32{NI_ALREADY};
+}
+i32 NiHslDump(VEM_UC* buffer, u32* length) {
+  const auto cache = current_cache();
+  return cache != nullptr ? cache->dump(buffer, length) : i32{NI_ALREADY};
+}
+
+// ---- Lookups ---------------------------------------------------------------------------------
+i32 NiHsiGetHostAddr(const VEM_UC* host, u32* address, NiLookupMode mode) {
+  constexpr VEM_UC kOperation[] = u"nihsi-getHostAddr";
+  if (host == nullptr) {
+    *address = kLoopbackAddress;
+    TRACE(2, u"%s: hostname %s = addr %s\n", kOperation, u"(null)", AddressText(*address).text);
+    return 0;
+  }
+  if (!read_dotted_address(host, address)) {
+    const i32 code = cache_for_lookup()->getHostAddr(host, address, mode);
+    if (code != 0) return code;
+  }
+  TRACE(2, u"%s: hostname '%s' = addr %s\n", kOperation, host, AddressText(*address).text);
+  return 0;
+}
+
+i32 NiHsiGetHostName(const u32* address, VEM_UC* buffer, u32 length, bool fully_qualified,
+                     NiLookupMode mode) {
+  constexpr u16string_view kLocalHost = u"localhost";
+  if (address == nullptr) {
+    if (length <= kLocalHost.size()) return NIETOO_SMALL;
+    *std::copy(kLocalHost.begin(), kLocalHost.end(), buffer) = 0;
+  } else {
+    const i32 code =
+        cache_for_lookup()->getHostName(*address, buffer, length, fully_qualified, mode);
+    if (code != 0) {
+      NiAdrToStr2(address, buffer, length);
+      return code;
+    }
+  }
+  TRACE(2, u"%s: addr %s = hostname '%s'%s\n", u"nihsi-getHostName",
+        AddressText(address != nullptr ? *address : 0).text, buffer,
+        address != nullptr && fully_qualified ? u" (fq)" : u"");
+  return 0;
+}
+
+i32 NiHsiGetServNo(const VEM_UC* service, u16* port, NiLookupMode mode) {
+  u32 number;
+  u16string_view text = service;
+  if (take_number(&text, 65535, &number) && text.empty()) {
+    *port = NiHtons(static_cast<u16>(number));
+  } else {
+    const i32 code = cache_for_lookup()->getServNo(service, port, mode);
+    if (code != 0) return code;
+  }
+  TRACE(2, u"%s: servicename '%s' = port %s\n", u"nihsi-getServNo", service, PortText(*port).text);
+  return 0;
+}
+
+i32 NiHsiGetServName(u16 port, VEM_UC* buffer, u32 length, NiLookupMode mode) {
+  const i32 code = cache_for_lookup()->getServName(port, buffer, length, mode);
+  if (code != 0) {
+    NiSrvToStr2(port, buffer, length);
+    return code;
+  }
+  TRACE(2, u"%s: port %s = servicename '%s'\n", u"nihsi-getServName", PortText(port).text, buffer);
+  return 0;
+}
+
+// ---- What every cache has --------------------------------------------------------------------
+i32 NIHSI::setTraceLimit(u32 milliseconds) {
+  trace_limit_ = milliseconds;
+  return 0;
+}
+u32 NIHSI::getTraceLimit() { return trace_limit_; }
+i32 NIHSI::setTimeFunc(TimeFunc function) {
+  time_func_ = function;
+  return 0;
+}
+NIHSI::TimeFunc NIHSI::getTimeFunc() { return time_func_; }
+
+namespace {
+constexpr u32 kSecondsRound = 65536 * 1000;  // milliseconds after which timeMs begins again
+constexpr u32 kMicrosecondsRound = 4'294'967;
+}  // namespace
+
+u32 NIHSI::timeMs() {
+  if (const TimeFunc function = time_func_) return function() / 1000;
+  return static_cast<u32>(platform::wall_clock_ns() / 1'000'000'000 % 65536) * 1000;
+}
+
+u32 NIHSI::timeDiff(u32 start, u32 end) {
+  if (end >= start) return end - start;
+  return end - start + (time_func_.load() != nullptr ? kMicrosecondsRound : kSecondsRound);
+}
+
+const VEM_UC* NIHSI::fqHostName(const hostentU* entry) {
+  const u16string_view canonical = entry->h_name != nullptr ? entry->h_name : u"";
+  if (canonical.find(u'.') == canonical.npos) {
+    for (const VEM_UC* const* alias = entry->h_aliases; *alias != nullptr; ++alias) {
+      const u16string_view name = *alias;
+      const std::size_t first_part = std::ranges::find_if_not(name, is_digit) - name.begin();
+      const bool is_address = first_part != 0 && name.substr(first_part).starts_with(u'.');
+      if (name.find(u'.') != name.npos && !is_address) return *alias;
+    }
+  }
+  return canonical.data();
+}
+
+i32 NIHSI::appendText(const VEM_UC* text, VEM_UC* buffer, u32* used, u32 capacity) {
+  const u16string_view added = text;
+  if (*used + added.size() >= capacity) return NIETOO_SMALL;
+  *std::copy(added.begin(), added.end(), buffer + *used) = 0;
+  *used += static_cast<u32>(added.size());
+  return 0;
+}
+
+// ---- Answers of the system in the trace ------------------------------------------------------
+namespace {
+
+const VEM_UC* or_null_text(const VEM_UC* text) { return text != nullptr ? text : u"(null)"; }
+
+// A trace line that is put together from pieces.
+class PieceLine {
+ public:
+  template <class... Arguments>
+  void add(const VEM_UC* format, Arguments... arguments) {
+    VEM_UC piece[MAX_HOSTNAME_LN + 32];
+    snprintfTruncU16(piece, std::size(piece), format, arguments...);
+    text_ += piece;
+  }
+
+  void add_aliases(const VEM_UC* const* aliases) {
+    if (*aliases == nullptr) add(u"; Ali=(null)");
+    for (u32 i = 0; aliases[i] != nullptr; ++i) add(u"; Ali[%u]='%s'", i, aliases[i]);
+  }
+
+  void write() { TRACE(1, u"%s\n", text_.c_str()); }
+
+ private:
+  std::u16string text_;
+};
+
+}  // namespace
+
+i32 NIHSI::dumpHostent(const hostentU* entry) {
+  PieceLine line;
+  line.add(u"HN='%s'", or_null_text(entry->h_name));
+  line.add_aliases(entry->h_aliases);
+  if (entry->h_addr_list[0] == nullptr) line.add(u"; Add=(null)");
+  for (u32 i = 0; entry->h_addr_list[i] != nullptr && entry->h_length == sizeof(u32); ++i) {
+    u32 address;
+    std::copy_n(entry->h_addr_list[i], sizeof address, reinterpret_cast<u8*>(&address));
+    line.add(u"; Add[%u]=%s", i, AddressText(address).text);
+  }
+  line.write();
+  return 0;
+}
+
+i32 NIHSI::dumpServent(const serventU* entry) {
+  PieceLine line;
+  line.add(u"SN='%s'", or_null_text(entry->s_name));
+  line.add_aliases(entry->s_aliases);
+  line.add(u"; Port=%s", PortText(static_cast<u16>(entry->s_port)).text);
+  line.add(u"; PC=%s", or_null_text(entry->s_proto));
+  line.write();
+  return 0;
+}

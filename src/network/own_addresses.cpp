@@ -1,0 +1,73 @@
+#include "network/own_addresses.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+#include <vector>
+
+#include "network/address_texts.h"
+#include "network/socket_primitives.h"
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"nixxlh";
+
+VEM_UC host_name[64];
+
+// Empty when there is no list. Never destroyed: threads may still ask while the process ends.
+std::vector<u32>& addresses() {
+  static auto* const list = new std::vector<u32>;
+  return *list;
+}
+
+}  // namespace
+
+i32 NILOCALHOST::init() {
+  constexpr VEM_UC kOperation[] = u"nilh-init";
+  if (const i32 code = NiPMyHostName(host_name, std::size(host_name)); code != 0) {
+    TRACE_ERROR(u"%s: NiPMyHostName failed (rc=%d)", kOperation, code);
+    return NI_FAILURE(code, u"");
+  }
+  if (!addresses().empty()) return NI_ALREADY;
+
+  // Asked again when the host has more addresses than there was room for.
+  std::vector<u32> found(10);
+  for (u32 count = 0;;) {
+    const u32 capacity = static_cast<u32>(found.size());
+    if (const i32 code = NiPGetHostAddrList(found.data(), capacity, &count); code != 0) {
+      TRACE_ERROR(u"%s: NiPGetHostAddrList failed (rc=%d)", kOperation, code);
+      return NIEINTERN;
+    }
+    found.resize(count);
+    if (count <= capacity) break;
+  }
+  found.push_back(kLoopbackAddress);
+  addresses() = std::move(found);
+  return 0;
+}
+
+i32 NILOCALHOST::exit() {
+  addresses() = {};
+  return 0;
+}
+
+i32 NILOCALHOST::getMyHostName(VEM_UC* buffer, u32 length) {
+  const std::u16string_view name = host_name;
+  if (length != 0) {
+    const std::size_t copied = std::min<std::size_t>(name.size(), length - 1);
+    *std::copy_n(name.begin(), copied, buffer) = 0;
+  }
+  return length > name.size() ? 0 : NI_FAILURE(NIETOO_SMALL, u"");
+}
+
+bool NILOCALHOST::localCheck(u32 address, bool quiet) {
+  constexpr VEM_UC kOperation[] = u"nilh-localCheck";
+  if (addresses().empty()) {
+    if (!quiet) TRACE(2, u"%s: NILOCALHOST class not initialized\n", kOperation);
+    return false;
+  }
+  TRACE(2, u"%s: using local address list\n", kOperation);
+  if (std::ranges::find(addresses(), address) == addresses().end()) return false;
+  TRACE(3, u"%s: matched local address: %s\n", kOperation, network::AddressText(address).text);
+  return true;
+}

@@ -1,0 +1,244 @@
+#include "network/router_routes.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "network/address_texts.h"
+#include "network/name_lookup_cache.h"
+
+using std::u16string_view;
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"nibuf";
+constexpr u16string_view kRouterService = u"3299";
+constexpr u8 kRouteVersion = 2;
+constexpr u8 kMostHops = 255;
+constexpr u16string_view kHop = u"/H/";
+
+u32 read_number(const u8 (&bytes)[4]) {
+  return u32{bytes[0]} << 24 | u32{bytes[1]} << 16 | u32{bytes[2]} << 8 | bytes[3];
+}
+
+void write_number(u32 number, u8 (&bytes)[4]) {
+  for (int i = 3; i >= 0; --i, number >>= 8) bytes[i] = static_cast<u8>(number);
+}
+
+i32 refuse(i32 code, const VEM_UC* text) {
+  TRACE_ERROR(u"%s", text);
+  return NI_FAILURE(code, u"%s", text);
+}
+
+}  // namespace
+
+// ---- Building --------------------------------------------------------------------------------
+NI_ROUTE* NiIRouteInit(NI_ROUTE* route, u8 talkmode) {
+  *route = {.tag = "NI_ROUTE",
+            .route_version = kRouteVersion,
+            .ni_version = kNiVersion,
+            .talkmode = talkmode};
+  return route;
+}
+
+namespace {
+
+i32 add_hop(u16string_view host, u16string_view service, u16string_view password, NI_ROUTE* route) {
+  const u16string_view texts[] = {host, service, password};
+  std::size_t size = 0;
+  for (const u16string_view text : texts) size += text.size() + 1;
+  const u32 used = read_number(route->used);
+  if (used > NI_ROUTE_AREA || size > NI_ROUTE_AREA - used) {
+    return refuse(NIETOO_SMALL, u"NiIRouteAdd: not enough space");
+  }
+  if (route->hops == kMostHops) {
+    return refuse(NIEINVAL, u"NiIRouteAdd: max 255 entries supported");
+  }
+  char* target = route->area + used;
+  for (const u16string_view text : texts) {
+    target = std::transform(text.begin(), text.end(), target,
+                            [](VEM_UC unit) { return unit < 128 ? static_cast<char>(unit) : '#'; });
+    *target++ = 0;
+  }
+  ++route->hops;
+  ++route->hops_left;
+  write_number(used + static_cast<u32>(size), route->used);
+  return 0;
+}
+
+// Cuts the text at the first marker and answers what stood behind it.
+std::optional<u16string_view> cut_at(u16string_view marker, u16string_view* text) {
+  const std::size_t position = text->find(marker);
+  if (position == text->npos) return std::nullopt;
+  const u16string_view behind = text->substr(position + marker.size());
+  *text = text->substr(0, position);
+  return behind;
+}
+
+}  // namespace
+
+i32 NiIRouteAdd(const VEM_UC* host, const VEM_UC* service, const VEM_UC* password,
+                NI_ROUTE* route) {
+  if (host == nullptr || service == nullptr || password == nullptr) {
+    return refuse(NIEINVAL, u"NiIRouteAdd: host, serv or pass == 0");
+  }
+  return add_hop(host, service, password, route);
+}
+
+i32 NiIHostToRoute(const VEM_UC* host, const VEM_UC* service, u8 talkmode, NI_ROUTE* route) {
+  if (host == nullptr) return refuse(NIEINVAL, u"NiIHostToRoute: hostname == 0");
+  if (route == nullptr) return refuse(NIEINVAL, u"NiIHostToRoute: iroute == 0");
+  NiIRouteInit(route, talkmode);
+  u16string_view rest = host;
+  if (service == nullptr || !rest.starts_with(kHop)) return NiIRouteAdd(host, service, u"", route);
+  TRACE(2, u"RouteString <%s>\n", NiSecStr(host));
+
+  std::optional<u16string_view> passed_on;  // the password that the hop before gave to this one
+  while (!rest.empty()) {
+    rest.remove_prefix(kHop.size());
+    const std::size_t end = std::min(rest.find(kHop), rest.size());
+    u16string_view hop_host = rest.substr(0, end);
+    rest.remove_prefix(end);
+
+    std::optional<u16string_view> hop_service = cut_at(u"/S/", &hop_host);
+    u16string_view* const last_part = hop_service ? &*hop_service : &hop_host;
+    // A hop's own password runs to its end. It counts for nothing when the hop before passed one
+    // on.
+    std::optional<u16string_view> password;
+    std::optional<u16string_view> next_password;
+    if (!passed_on) password = cut_at(u"/P/", last_part);
+    if (!password) next_password = cut_at(u"/W/", last_part);
+    if (passed_on) cut_at(u"/P/", last_part);
+
+    if (!hop_service) {
+      hop_service = rest.empty() ? service : kRouterService;
+    } else if (rest.empty() && !hop_service->starts_with(service)) {
+      TRACE(2, u"service in route <%.*s> != servname param <%s>\n",
+            static_cast<i32>(hop_service->size()), hop_service->data(), service);
+    }
+    const i32 code =
+        add_hop(hop_host, *hop_service, passed_on.value_or(password.value_or(u"")), route);
+    if (code != 0) {
+      TRACE_ERROR(u"NiIHostToRoute: NiIRouteAdd");
+      return code;
+    }
+    passed_on = next_password;
+  }
+  return 0;
+}
+
+// ---- Reading ---------------------------------------------------------------------------------
+namespace {
+
+i32 invalid_route() {
+  TRACE_ERROR(u"invalid route received");
+  return NIEINVAL;
+}
+
+// Takes the next text off the front of an area; false when the area ends before the text does.
+bool take_text(std::string_view* area, std::string_view* text) {
+  const std::size_t end = area->find('\0');
+  if (end == area->npos) return false;
+  *text = area->substr(0, end);
+  area->remove_prefix(end + 1);
+  return true;
+}
+
+// Cuts what does not fit.
+void copy_cut(std::string_view text, VEM_UC* target, u32 units) {
+  if (target == nullptr) return;
+  text = text.substr(0, units - 1);
+  *std::transform(text.begin(), text.end(), target,
+                  [](char byte) { return static_cast<u8>(byte); }) = 0;
+}
+
+std::u16string widened(std::string_view text) {
+  std::u16string wide(text.size(), 0);
+  copy_cut(text, wide.data(), static_cast<u32>(text.size() + 1));
+  return wide;
+}
+
+}  // namespace
+
+i32 NiIRouteGetNxt(const NI_ROUTE* route, u8 (*next)[4], VEM_UC* host, VEM_UC* service,
+                   VEM_UC* password, u32* address, u16* port, u8* hop) {
+  if (address != nullptr) *address = 0;
+  if (port != nullptr) *port = 0;
+  const u32 offset = read_number(*next);
+  const u32 used = read_number(route->used);
+  if (used > NI_ROUTE_AREA) return invalid_route();
+  if (offset >= used) {
+    TRACE_ERROR(u"NiIRouteGetNxt: next >= space_used (%d %d)", offset, used);
+    return NI_FAILURE(NIEINTERN, u"NiIRouteGetNxt: next >= space_used");
+  }
+
+  std::string_view area(route->area + offset, used - offset);
+  std::string_view host_text, service_text, password_text;
+  if (!take_text(&area, &host_text) || !take_text(&area, &service_text) ||
+      !take_text(&area, &password_text)) {
+    return invalid_route();
+  }
+  write_number(used - static_cast<u32>(area.size()), *next);
+  copy_cut(host_text, host, kRouteHostUnits);
+  copy_cut(service_text, service, kRouteServiceUnits);
+  copy_cut(password_text, password, kRoutePasswordUnits);
+
+  if (address != nullptr) {
+    const i32 code = NiHsiGetHostAddr(widened(host_text).c_str(), address, NI_LOOKUP);
+    if (code != 0) return code;
+  }
+  if (port != nullptr) {
+    const i32 code = NiHsiGetServNo(widened(service_text).c_str(), port, NI_LOOKUP);
+    if (code != 0) return code;
+  }
+  if (hop != nullptr) {
+    if (route->hops_left > route->hops) return invalid_route();
+    *hop = static_cast<u8>(route->hops - route->hops_left - 1);
+  }
+  return 0;
+}
+
+// ---- Tables of hops --------------------------------------------------------------------------
+i32 NiIIrouteToTable(i32* hops, const NI_ROUTE* route, NiRouteRow* rows, i32 row_count) {
+  *hops = route->hops;
+  if (row_count > 0) rows[0].service[0] = 0;
+  const i32 skipped = route->hops - std::clamp<i32>(row_count, 0, route->hops);
+  const u32 first_ahead = read_number(route->next);
+  u8 next[4] = {};
+  for (i32 i = 0; i < route->hops; ++i) {
+    const bool is_passed = read_number(next) < first_ahead;
+    NiRouteRow row;
+    const i32 code =
+        NiIRouteGetNxt(route, &next, row.host, row.service, nullptr, nullptr, nullptr, nullptr);
+    if (code != 0) return code;
+    if (i < skipped) continue;
+    if (is_passed) {
+      // Routers leave their address there, after a blank.
+      const bool has_address = row.host[0] == u' ' && row.host[1] >= u'0' && row.host[1] <= u'9';
+      const u16string_view left = has_address ? row.host + 1 : u"";
+      std::memmove(row.host, left.data(), (left.size() + 1) * sizeof(VEM_UC));
+    }
+    rows[i - skipped] = row;
+  }
+  if (!trace::is_on(2)) return 0;
+  TRACE(2, u"NiIIrouteToTable result from total %d entries:\n", route->hops);
+  TRACE(2, u"%-20s/%-*s\n", u"hostname", 30, u"service");
+  for (const NiRouteRow& row : std::span(rows, static_cast<u32>(route->hops - skipped))) {
+    TRACE(2, u"%-20s/%-*s\n", row.host, 30, row.service);
+  }
+  TRACE(2, u"\n");
+  return 0;
+}
+
+i32 NiIRouteToTable(i32* hops, const VEM_UC* route_text, NiRouteRow* rows, i32 row_count) {
+  *hops = 0;
+  TRACE(2, u"NiIRouteToTable got '%s'\n", NiSecStr(route_text));
+  NI_ROUTE route;
+  const i32 code = NiIHostToRoute(route_text, u"", MESG_IO, &route);
+  if (code == NIEHOST_UNKNOWN) return 0;
+  if (code != 0) return code;
+  return NiIIrouteToTable(hops, &route, rows, row_count);
+}
