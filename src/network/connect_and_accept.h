@@ -8,6 +8,7 @@
 #pragma once
 
 #include "network/network_records.h"
+#include "platform/sockets.h"
 
 // Connects *rec, or a new record when it is null. A connect that may stay pending and does not
 // finish in time answers NIECONN_PENDING; the next call, read or write on the record continues it.
@@ -19,7 +20,7 @@ i32 NiLowLevCon(NiHdlRec* rec, const u32* address, u16 port, i32 timeout);
 
 // Connects the socket, whatever its kind. NIETIMEOUT: still pending, NiPConnect2
 // (wait_for_sockets.h) waits on.
-i32 NiPConnect(SI_SOCK* sock, const u32* address, u16 port, i32 timeout);
+i32 NiPConnect(SI_SOCK* sock, const platform::SocketAddress& peer, i32 timeout);
 
 // Opens a listening handle; *port receives the port bound. address may be null for all local ones.
 // accept_init is applied to every handle accepted on it; null for none.

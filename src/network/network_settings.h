@@ -38,7 +38,7 @@ struct NiSettings {
   std::atomic<i32> queue_length{20};
   std::atomic<u32> local_address{0};
 };
-extern NiSettings ni_settings;
+inline NiSettings ni_settings;
 
 // The record holds number, type and value. A get fills in value and type, except for NIP_UDS_PATH:
 // there the record brings a buffer of kUdsPathUnits.
