@@ -1,9 +1,11 @@
 #include "network/handle_options.h"
 
 #include <algorithm>
+#include <iterator>
 #include <span>
 
-#include "network/socket_interface.h"
+#include "base/formatted_text.h"
+#include "network/socket_primitives.h"
 
 namespace {
 
@@ -53,10 +55,10 @@ namespace {
 
 i32 report_failure(NiHandle hdl, const SI_SOCK& sock, SiFunction function, i32 si_code, i32 level,
                    i32 option, const VEM_UC* caller) {
-  return NI_CALL_FAILURE(si_code == SI_EINVAL_SOCK ? NIEINVAL : NIEINTERN, SiOsCallName(function),
-                         sock.last_error, u"%s: %s failed for hdl %d / socket %d (rc=%d%s%s-%s)",
-                         caller, SiFuncName(function), hdl, sock.socket, si_code, u"; ",
-                         NiSockOptLevelName(level), NiSockOptName(option));
+  VEM_UC what[64];
+  snprintfTruncU16(what, std::size(what), u"%s-%s", NiSockOptLevelName(level),
+                   NiSockOptName(option));
+  return NI_SOCKET_FAILURE(caller, function, hdl, sock, si_code, what);
 }
 
 }  // namespace
