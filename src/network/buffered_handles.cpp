@@ -10,6 +10,9 @@
 #include "network/output_queue.h"
 #include "trace/error_record_exchange.h"
 
+using network::give_number;
+using network::number_in;
+
 namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nibuf";
@@ -63,33 +66,6 @@ i32 deliver_error(NiBufExt* ext) {
 }
 
 // ---- Parameters ------------------------------------------------------------------------------
-u32 number_in(const NI_PARAM_T& param) {
-  switch (param.type) {
-    case NI_TYPE_I16:
-    case NI_TYPE_I16_ALSO:
-    case NI_TYPE_U16:
-      return param.as_u16;
-    case NI_TYPE_BYTE:
-    case NI_TYPE_SWITCH:
-    case NI_TYPE_BYTE_ALSO:
-      return param.as_byte;
-    case NI_TYPE_REFERENCE:
-      return *static_cast<const u32*>(param.as_pointer);
-    default:
-      return param.as_u32;
-  }
-}
-
-i32 answer(NI_PARAM_T* param, NiParamType type, u32 value) {
-  if (param->type == NI_TYPE_REFERENCE) {
-    *static_cast<u32*>(param->as_pointer) = value;
-    return 0;
-  }
-  param->type = type;
-  param->as_u64 = value;
-  return 0;
-}
-
 i32 set_talkmode(NiBufExt* ext, u32 mode, bool later) {
   if (mode > ROUT_IO) {
     TRACE_ERROR(u"NiBufSetParam: invalid talkmode (%d)", mode);
@@ -263,7 +239,7 @@ i32 NiBufSetParam(NiBufExt* ext, NI_PARAM_T* param) {
 i32 NiBufGetParam(NiBufExt* ext, NI_PARAM_T* param) {
   if (ext == nullptr) {
     if (param->param != NIBUF_HEAP_LIMIT) return NIEINVAL;
-    return answer(param, NI_TYPE_U32, network::packet_heap().limit);
+    return give_number(param, NI_TYPE_U32, network::packet_heap().limit);
   }
   if (ext->filter.ops != nullptr && ext->filter.ops->get_param != nullptr) {
     const i32 filtered = ext->filter.ops->get_param(ext->filter.context, param);
@@ -271,9 +247,9 @@ i32 NiBufGetParam(NiBufExt* ext, NI_PARAM_T* param) {
   }
   switch (param->param) {
     case NIBUF_TALKMODE:
-      return answer(param, NI_TYPE_BYTE, ext->talkmode);
+      return give_number(param, NI_TYPE_BYTE, ext->talkmode);
     case NIBUF_QUEUE_MARK:
-      return answer(param, NI_TYPE_BYTE, !ext->has_output() ? 0 : ext->out_marked ? 2 : 1);
+      return give_number(param, NI_TYPE_BYTE, !ext->has_output() ? 0 : ext->out_marked ? 2 : 1);
     case NIBUF_ALLOC_FUNC: {
       void* const function = reinterpret_cast<void*>(ext->allocfunc);
       if (param->type == NI_TYPE_REFERENCE) {
@@ -285,11 +261,11 @@ i32 NiBufGetParam(NiBufExt* ext, NI_PARAM_T* param) {
       return 0;
     }
     case NIBUF_QUEUE_MAX:
-      return answer(param, NI_TYPE_U32, ext->queue_max);
+      return give_number(param, NI_TYPE_U32, ext->queue_max);
     case NIBUF_QUEUE_WARN:
-      return answer(param, NI_TYPE_U32, ext->queue_warn);
+      return give_number(param, NI_TYPE_U32, ext->queue_warn);
     case NIBUF_MAX_MESSAGE:
-      return answer(param, NI_TYPE_I32, ext->max_msg_len);
+      return give_number(param, NI_TYPE_I32, ext->max_msg_len);
     default:
       return NIEINVAL;
   }

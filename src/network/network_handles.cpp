@@ -38,12 +38,6 @@ FixedTable* free_handles;
 u64 creations;
 u64 creations_before_start;
 
-const VEM_UC* state_name(u32 state) {
-  static constexpr const VEM_UC* kNames[] = {u"NI_FREE",      u"NI_INITIAL", u"NI_CONN_WAIT",
-                                             u"NI_CONNECTED", u"NI_LISTEN",  u"NI_DG_UNCONNECTED"};
-  return state >= NI_FREE && state <= NI_DG_UNCONNECTED ? kNames[state - NI_FREE] : u"???";
-}
-
 // ---- Start and stop --------------------------------------------------------------------------
 
 i32 socket_layer_result(i32 si_code, SiFunction function, i32 error, const VEM_UC* detail) {
@@ -169,6 +163,12 @@ void close_datagram_handles(NiThreadRecord* record) {
 
 }  // namespace
 
+const VEM_UC* network::state_name(u32 state) {
+  static constexpr const VEM_UC* kNames[] = {u"NI_FREE",      u"NI_INITIAL", u"NI_CONN_WAIT",
+                                             u"NI_CONNECTED", u"NI_LISTEN",  u"NI_DG_UNCONNECTED"};
+  return state >= NI_FREE && state <= NI_DG_UNCONNECTED ? kNames[state - NI_FREE] : u"???";
+}
+
 NiHdlRec* const nitab = reinterpret_cast<NiHdlRec*>(handle_storage);
 std::atomic<i32> ni_max_hdls = kDefaultHandles;
 std::atomic<i32> ni_max_sock;
@@ -282,7 +282,7 @@ i32 NiCreateHandle(i32 socket, NiHdlRec** rec) {
 
 void NiSetStat(NiHdlRec* rec, NiState state) {
   rec->state = state;
-  NI_TRACE(rec, u"NiSetStat: state hdl %d %s\n", NiRecToHdl(rec), state_name(state));
+  NI_TRACE(rec, u"NiSetStat: state hdl %d %s\n", NiRecToHdl(rec), network::state_name(state));
 }
 
 i32 NiHdlToSock(NiHandle hdl, i32* socket) {
