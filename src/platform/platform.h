@@ -83,6 +83,7 @@ struct Services {
   i32 (*service_by_port)(u16 port, const char* protocol, ServiceEntry* entry);
   bool (*own_host_name)(std::string* name);
   void (*log_error)(const char* source, const char* text);  // to the system's log
+  bool (*ask_process)(const char* name, std::span<const u8> request, std::span<u8> answer);
 };
 extern Services services;
 
@@ -116,6 +117,15 @@ struct SystemInfo {
   u32 processors;
 };
 void system_info(SystemInfo* info);
+bool kill_process(u32 number);                    // at once
+void thread_times(i64* system_us, i64* user_us);  // processor times of the calling thread
+bool set_console_echo(bool on);                   // answers how it was; false without a console
+
+// Asks another process of the same user, which listens under that name: sends the whole request and
+// fills the whole answer. false at once when nobody listens.
+inline bool ask_process(const char* name, std::span<const u8> request, std::span<u8> answer) {
+  return services.ask_process(name, request, answer);
+}
 
 // ---- Libraries loaded at run time ------------------------------------------------------------
 inline void* open_library(const char* name) { return services.open_library(name); }
@@ -147,6 +157,8 @@ bool is_open(std::FILE* stream);   // false when its descriptor has been closed
 // The bytes written or read, or -1 and errno in runtime numbers.
 i64 write_descriptor(int descriptor, const void* buffer, std::size_t size);
 i64 read_descriptor(int descriptor, void* buffer, std::size_t size);
+// The names in a directory, "." and ".." included; 0, or an error in runtime numbers.
+i32 read_directory(const char* path, std::vector<std::string>* names);
 
 // ---- Names -----------------------------------------------------------------------------------
 inline i32 host_by_name(const char* name, i32 family, HostEntry* entry) {

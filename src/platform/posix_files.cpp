@@ -1,8 +1,10 @@
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <memory>
 #include <string>
 
 #include "platform/platform.h"
@@ -52,6 +54,14 @@ i64 read_descriptor(int descriptor, void* buffer, std::size_t size) {
 bool is_open(std::FILE* stream) {
   const int descriptor = fileno(stream);
   return descriptor != -1 && fcntl(descriptor, F_GETFD) != -1;
+}
+
+i32 read_directory(const char* path, std::vector<std::string>* names) {
+  const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(path), closedir);
+  if (directory == nullptr) return runtime_error(errno);
+  errno = 0;
+  while (const dirent* entry = readdir(directory.get())) names->emplace_back(entry->d_name);
+  return runtime_error(errno);
 }
 
 }  // namespace platform

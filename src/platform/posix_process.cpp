@@ -1,8 +1,12 @@
+#include <signal.h>
+#include <sys/resource.h>
 #include <syslog.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <fstream>
+#include <limits>
 
 #include "platform/platform.h"
 #include "platform/posix_services.h"
@@ -35,6 +39,29 @@ void system_info(SystemInfo* info) {
   info->page_size = static_cast<u32>(sysconf(_SC_PAGESIZE));
   info->allocation_granularity = info->page_size;
   info->processors = static_cast<u32>(sysconf(_SC_NPROCESSORS_ONLN));
+}
+
+bool kill_process(u32 number) {
+  // Others, taken as negative numbers, and 0 mean whole groups of processes.
+  const bool one_process = number != 0 && number <= std::numeric_limits<i32>::max();
+  return one_process && kill(static_cast<pid_t>(number), SIGKILL) == 0;
+}
+
+void thread_times(i64* system_us, i64* user_us) {
+  const auto microseconds = [](const timeval& t) { return i64{t.tv_sec} * 1'000'000 + t.tv_usec; };
+  rusage usage;
+  getrusage(RUSAGE_THREAD, &usage);
+  *system_us = microseconds(usage.ru_stime);
+  *user_us = microseconds(usage.ru_utime);
+}
+
+bool set_console_echo(bool on) {
+  termios mode;
+  if (tcgetattr(STDIN_FILENO, &mode) != 0) return false;
+  const bool was_on = (mode.c_lflag & ECHO) != 0;
+  mode.c_lflag = on ? mode.c_lflag | ECHO : mode.c_lflag & ~tcflag_t{ECHO};
+  tcsetattr(STDIN_FILENO, TCSANOW, &mode);
+  return was_on;
 }
 
 }  // namespace platform

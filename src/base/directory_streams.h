@@ -1,0 +1,23 @@
+// directory_streams.h
+// The names in a directory, one after the other. Failures are told by errno.
+#pragma once
+
+#include <cstddef>
+
+#include "platform/types.h"
+
+struct DirectoryEntry {
+  u16 name_length;
+  VEM_UC name[260];
+};
+struct DirectoryStream;
+
+// A new stream for NTCloseDir, or null: EFAULT without a path, ENOTDIR when there is no such
+// directory, EMFILE ...
+DirectoryStream* NTOpenDir(const VEM_UC* path);
+
+// The next entry, "." and ".." among them; valid until the next call with the stream. Null with
+// errno 0 at the end.
+const DirectoryEntry* NTReadDir(DirectoryStream* stream);
+
+i32 NTCloseDir(DirectoryStream* stream);  // 0, or -1 without a stream

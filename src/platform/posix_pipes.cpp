@@ -1,0 +1,61 @@
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/platform.h"
+#include "platform/posix_services.h"
+
+namespace platform {
+namespace {
+
+struct Socket {
+  int descriptor = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  ~Socket() {
+    if (descriptor >= 0) close(descriptor);
+  }
+};
+
+// Processes of one user meet in the directory that the system keeps for that user alone.
+bool address_of(const char* name, sockaddr_un* address) {
+  const char* directory = std::getenv("XDG_RUNTIME_DIR");
+  struct stat status;
+  if (directory == nullptr || lstat(directory, &status) != 0) return false;
+  const bool own = status.st_uid == geteuid() && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+  const std::string path = std::string(directory) + '/' + name;
+  if (!own || path.size() >= sizeof address->sun_path) return false;
+  *address = {.sun_family = AF_UNIX};
+  std::memcpy(address->sun_path, path.c_str(), path.size());
+  return true;
+}
+
+// Carries out a transfer in as many steps as it takes.
+template <typename Byte, typename Step>
+bool transfer(std::span<Byte> bytes, Step step) {
+  while (!bytes.empty()) {
+    const ssize_t moved = step(bytes.data(), bytes.size());
+    if (moved < 0 && errno == EINTR) continue;
+    if (moved <= 0) return false;
+    bytes = bytes.subspan(static_cast<std::size_t>(moved));
+  }
+  return true;
+}
+
+}  // namespace
+
+bool posix_ask_process(const char* name, std::span<const u8> request, std::span<u8> answer) {
+  const Socket socket;
+  const int s = socket.descriptor;
+  sockaddr_un address;
+  return address_of(name, &address) &&
+         connect(s, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+         transfer(request,
+                  [s](const u8* d, std::size_t n) { return send(s, d, n, MSG_NOSIGNAL); }) &&
+         transfer(answer, [s](u8* d, std::size_t n) { return recv(s, d, n, 0); });
+}
+
+}  // namespace platform
