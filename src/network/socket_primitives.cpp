@@ -13,6 +13,8 @@
 #include "platform/platform.h"
 #include "trace/error_record.h"
 
+using network::AddressText;
+using network::PortText;
 using platform::SocketAddress;
 
 constinit std::atomic<i32> ni_fragment_limit = 0;
@@ -97,15 +99,6 @@ i32 not_found(const Question& question, const VEM_UC* primitive, const VEM_UC* c
   ErrReplace(ERR_FLD_ERROR, NiTxt(question.code), asked);
   return question.code;
 }
-
-struct AddressText {
-  VEM_UC text[16];
-  explicit AddressText(const u32* address) { NiAdrToStr2(address, text, std::size(text)); }
-};
-struct PortText {
-  VEM_UC text[12];
-  explicit PortText(u16 port) { NiSrvToStrL2(port, text, std::size(text)); }
-};
 
 }  // namespace
 
@@ -307,7 +300,7 @@ i32 NiPGetHostByAddr(const u32* address, hostentU** entry) {
   *entry = gethostbyaddrU(address, sizeof *address, SI_AF_INET);
   if (*entry != nullptr) return 0;
   return not_found(kHostAddress, u"NiPGetHostByAddr", u"gethostbyaddr", lookup_error(),
-                   AddressText(address).text);
+                   AddressText(*address).text);
 }
 
 i32 NiPGetHostByAddr2(const u32* address, hostentU* entry, void* buffer, i32 length) {
@@ -316,7 +309,7 @@ i32 NiPGetHostByAddr2(const u32* address, hostentU* entry, void* buffer, i32 len
     return 0;
   }
   return not_found(kHostAddress, u"NiPGetHostByAddr2", u"gethostbyaddr_r", static_cast<i32>(error),
-                   AddressText(address).text);
+                   AddressText(*address).text);
 }
 
 i32 NiPGetServByName(const VEM_UC* name, serventU** entry) {
@@ -363,7 +356,7 @@ i32 NiPGetHostAddrList(u32* addresses, u32 capacity, u32* count) {
   }
   TRACE(3, u"NiPGetHostAddrList: got %d interface(s) from operating system\n", *count);
   for (u32 i = 0; i < std::min(*count, capacity); i++) {
-    TRACE(3, u"\t\t[%d] %s\n", i, AddressText(&addresses[i]).text);
+    TRACE(3, u"\t\t[%d] %s\n", i, AddressText(addresses[i]).text);
   }
   return 0;
 }

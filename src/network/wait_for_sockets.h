@@ -28,8 +28,10 @@ i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout);
 // On bare sockets. *ready (or null) counts the entries of both sets.
 i32 NiISelect(u32* ready, SI_FD_SET* read, SI_FD_SET* write, i32 timeout);
 
-// Direction 0 gives the sockets of the first count handles of a mask, direction 1 the mask of the
-// first count handles whose sockets are in the set. A handle can have two sockets.
+// NI_TO_SOCKETS fills the set with the sockets of the mask's first count handles; a handle can have
+// two. NI_TO_HANDLES leaves in the mask the first count of its handles that have one in the set.
+constexpr i32 NI_TO_SOCKETS = 0;
+constexpr i32 NI_TO_HANDLES = 1;
 i32 NiTransMask(NI_MASK_T* mask, SI_FD_SET* set, u32 count, i32 direction);
 
 i32 NiGetMaxSockets();  // how many sockets this process could open now

@@ -1,0 +1,276 @@
+#include "network/socket_setup.h"
+
+#include <string_view>
+
+#include "network/address_texts.h"
+#include "network/connect_and_accept.h"
+#include "network/datagrams.h"
+#include "network/name_lookup_cache.h"
+#include "network/network_calls.h"
+#include "network/network_handles.h"
+#include "network/network_settings.h"
+#include "network/socket_interface.h"
+#include "network/socket_primitives.h"
+#include "trace/error_record.h"
+
+using network::AddressText;
+using network::PortText;
+using platform::SocketAddress;
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"nixxi";
+
+bool is_in_table(const NiHdlRec* rec) { return rec >= nitab && rec < nitab + ni_max_hdls.load(); }
+
+// ---- Options ---------------------------------------------------------------------------------
+struct SwitchRow {
+  u32 type;  // of the sockets that get it
+  i32 level;
+  i32 option;
+  u8 value;
+  const VEM_UC* name;
+};
+
+constexpr SwitchRow kSwitches[] = {
+    {SI_SOCK_STREAM, SI_IPPROTO_TCP, SI_TCP_NODELAY, 1, u"TCP_NODELAY TRUE"},
+    {SI_SOCK_STREAM, SI_SOL_SOCKET, SI_SO_REUSEADDR, 1, u"SO_REUSEADDR TRUE"},
+    {SI_SOCK_STREAM, SI_SOL_SOCKET, SI_SO_KEEPALIVE, 0, u"SO_KEEPALIVE FALSE"},
+    {SI_SOCK_DGRAM, SI_SOL_SOCKET, SI_SO_REUSEADDR, 1, u"SO_REUSEADDR TRUE"},
+};
+
+constexpr u32 kLeastBuffer = 32768;
+
+// For datagrams only: the system lets the buffers of a stream grow with its traffic, far beyond
+// this, as long as nobody sets them. With a send buffer of this size 1 MB takes half a second.
+void raise_buffer(NiHandle hdl, SI_SOCK* sock, i32 option, const VEM_UC* name) {
+  u32 size = 0;
+  i32 rc = SiGetSockOpt(sock, SI_SOL_SOCKET, option, &size, nullptr);
+  if (rc == SI_OK && size >= kLeastBuffer) return;
+  rc = SiSetSockOpt(sock, SI_SOL_SOCKET, option, &kLeastBuffer, nullptr);
+  if (rc != SI_OK) NI_SOCKET_FAILURE(u"NiIInitSocket", SI_FN_SET_SOCK_OPT, hdl, *sock, rc, name);
+}
+
+i32 refuse_socket(SI_SOCK* sock) {
+  SiClose(sock);
+  sock->socket = -1;
+  return NIEINVAL;
+}
+
+// ---- Ports -----------------------------------------------------------------------------------
+struct PortRange {
+  i32 min;
+  i32 max;
+};
+PortRange port_range() {
+  if (!ni_settings.port_range) return {10000, 65000};
+  return {ni_settings.min_port, ni_settings.max_port};
+}
+
+// Where the next search begins, in host byte order. Two searches at once may try the same port; one
+// of them then finds it in use.
+constinit std::atomic<i32> next_port = 0;
+
+i32 search_port(NiHdlRec* rec, u16* port, const u32* address) {
+  const u8 off = 0;
+  const i32 rc = SiSetSockOpt(&rec->sock, SI_SOL_SOCKET, SI_SO_REUSEADDR, &off, nullptr);
+  if (rc != SI_OK) {
+    NI_SOCKET_FAILURE(u"NiBind", SI_FN_SET_SOCK_OPT, NiRecToHdl(rec), rec->sock, rc,
+                      u"SO_REUSEADDR FALSE");
+  }
+  const auto [min, max] = port_range();
+  i32 candidate = next_port;
+  for (i32 tries = max - min + 1; tries > 0; tries--) {
+    if (candidate < min || candidate > max) candidate = max;
+    u16 tried = NiHtons(static_cast<u16>(candidate--));
+    const i32 code = NiIBind(rec, &tried, address, 0);
+    if (code == 0) {
+      next_port = candidate;
+      *port = tried;
+      NI_TRACE(rec, u"%s: hdl %d took service %s\n", u"NiBind", NiRecToHdl(rec),
+               PortText(tried).text);
+      return 0;
+    }
+    if (code != NIESERV_USED) return code;
+    TRACE(3, u"%s: port %d used...\n", u"NiBind", candidate + 1);
+  }
+  TRACE_ERROR(u"%s: no free port within min %d max %d", u"NiBind", min, max);
+  return NI_FAILURE(NIENOFREEPORT, u"%s: no free port within min %d max %d", u"NiBind", min, max);
+}
+
+// ---- Datagram handles ------------------------------------------------------------------------
+NiHdlRec* datagram_record(const VEM_UC* caller, NiHandle hdl) {
+  NiHdlRec* const rec = network::valid_record(caller, hdl);
+  if (rec == nullptr || rec->conn_kind == NI_KIND_DATAGRAM) return rec;
+  TRACE_ERROR(u"%s: invalid hdl %d", caller, hdl);
+  NI_FAILURE(NIEINVAL, u"%s: invalid hdl %d", caller, hdl);
+  return nullptr;
+}
+
+i32 resolve(const VEM_UC* caller, const VEM_UC* host, const VEM_UC* service, u32* address,
+            u16* port) {
+  *address = 0;
+  if (host != nullptr && *host != u'\0' && NiHsiGetHostAddr(host, address, NI_LOOKUP) != 0) {
+    TRACE_ERROR(u"%s: invalid hostname %s", caller, host);
+    return NI_FAILURE(NIEINVAL, u"%s: invalid hostname %s", caller, host);
+  }
+  const std::size_t length = service != nullptr ? std::u16string_view(service).size() : 0;
+  if (length == 0 || length >= 32 || NiHsiGetServNo(service, port, NI_LOOKUP) != 0) {
+    const VEM_UC* const shown = service != nullptr ? service : u"";
+    TRACE_ERROR(u"%s: invalid service %s", caller, shown);
+    return NI_FAILURE(NIEINVAL, u"%s: invalid service %s", caller, shown);
+  }
+  return 0;
+}
+
+}  // namespace
+
+// ---- Sockets ---------------------------------------------------------------------------------
+
+i32 NiISocket(NiHdlRec* rec, u8 kind, u8 local) {
+  SI_SOCK old = local != 0 ? rec->local_sock : rec->sock;
+  const auto install = [&](const SI_SOCK& sock) {
+    if (local != 0) {
+      rec->local_sock = sock;
+    } else {
+      network::install_socket(rec, sock);
+    }
+  };
+  if (old.socket != -1) {
+    NI_TRACE(rec, u"NiISocket: Closing socket %d\n", old.socket);
+    install({});  // nobody may wait on the number once it is free
+    SiClose(&old);
+  }
+  SI_SOCK made;
+  made.family = (kind & NI_SOCKET_LOCAL) != 0 ? SI_AF_UNIX : SI_AF_INET;
+  made.type = (kind & NI_SOCKET_STREAM) != 0 ? SI_SOCK_STREAM : SI_SOCK_DGRAM;
+  const NiHandle hdl = NiRecToHdl(rec);
+  const i32 rc = NiIInitSocket(hdl, &made);
+  install(made);
+  if (rc != 0) {
+    TRACE_ERROR(u"NiISocket: NiIInitSocket rc=%d", rc);
+    return rc;
+  }
+  NI_TRACE(rec, u"NiISocket: hdl %d got %ssocket %d\n", hdl, local != 0 ? u"local " : u"",
+           made.socket);
+  return (rec->flags & NI_BLOCKING) != 0 ? 0 : NiPBlockMode(made.socket, false);
+}
+
+i32 NiIInitSocket(NiHandle hdl, SI_SOCK* sock) {
+  const VEM_UC* const name = u"NiIInitSocket";
+  if (sock->socket == -1) {
+    const i32 rc = SiSocket(sock->family, sock->type, 0, sock);
+    if (rc != SI_OK) return NI_SOCKET_FAILURE(name, SI_FN_SOCKET, hdl, *sock, rc, nullptr);
+  }
+  if (sock->socket > static_cast<i32>(NI_FD_SETSIZE)) {
+    TRACE_ERROR(u"%s: socket number too high (%d)", name, sock->socket);
+    NI_FAILURE(NIEINTERN, u"%s: socket number too high (%d)", name, sock->socket);
+    return refuse_socket(sock);
+  }
+  if (sock->type != SI_SOCK_STREAM && sock->type != SI_SOCK_DGRAM) {
+    TRACE_ERROR(u"%s: invalid socket type (%d)", name, sock->type);
+    return refuse_socket(sock);
+  }
+  if (sock->family != SI_AF_INET) return 0;
+
+  if (sock->type == SI_SOCK_DGRAM) {
+    raise_buffer(hdl, sock, SI_SO_RCVBUF, u"SO_RCVBUF");
+    raise_buffer(hdl, sock, SI_SO_SNDBUF, u"SO_SNDBUF");
+  }
+  for (const SwitchRow& row : kSwitches) {
+    if (row.type != sock->type) continue;
+    const i32 rc = SiSetSockOpt(sock, row.level, row.option, &row.value, nullptr);
+    if (rc != SI_OK) NI_SOCKET_FAILURE(name, SI_FN_SET_SOCK_OPT, hdl, *sock, rc, row.name);
+  }
+  NI_TRACE(NiHdlToRec(hdl), u"%s: set default settings for socket %d\n", name, sock->socket);
+  return 0;
+}
+
+i32 NiIBlockMode(NiHdlRec* rec, u8 on) {
+  const NiHandle hdl = NiRecToHdl(rec);
+  if (!is_in_table(rec)) {
+    TRACE_ERROR(u"NiIBlockMode: hdl %d invalid", hdl);
+    return NI_FAILURE(NIEINVAL, u"NiIBlockMode: hdl %d invalid", hdl);
+  }
+  if (rec->sock.socket != -1 && NiPBlockMode(rec->sock.socket, on != 0) != 0) {
+    return NI_FAILURE(NIEINTERN, u"NiIBlockMode: NiPBlockMode failed for socket %d",
+                      rec->sock.socket);
+  }
+  rec->flags = on != 0 ? rec->flags | NI_BLOCKING : rec->flags & ~NI_BLOCKING;
+  NI_TRACE(rec, u"NiIBlockMode: switch %s block-mode for hdl %d / socket %d\n",
+           on != 0 ? u"on" : u"off", hdl, rec->sock.socket);
+  return 0;
+}
+
+// ---- Binding ---------------------------------------------------------------------------------
+
+i32 NiBind(NiHdlRec* rec, u16* port, const u32* address, u8) {
+  if (!is_in_table(rec) || rec->sock.socket == -1) {
+    const i32 socket = is_in_table(rec) ? rec->sock.socket : -1;
+    TRACE_ERROR(u"%s: hdl %d or socket %d invalid", u"NiBind", NiRecToHdl(rec), socket);
+    return NI_FAILURE(NIEINVAL, u"%s: hdl or socket invalid", u"NiBind");
+  }
+  return *port == NI_PORT_SEARCH ? search_port(rec, port, address) : NiIBind(rec, port, address, 1);
+}
+
+i32 NiIBind(NiHdlRec* rec, u16* port, const u32* address, u8 named) {
+  const VEM_UC* const name = u"NiIBind";
+  SocketAddress local = {.port = *port, .ipv4 = address != nullptr ? *address : 0};
+  if (trace::is_on(3)) NiTrcSockAddr(local, u"NiIBind: bind service:");
+  const i32 rc = NiPBind(rec->sock.socket, local, named);
+  if (rc == 0) {
+    if (*port != 0) return 0;
+    const i32 code = NiPGetPort(rec->sock.socket, &local);
+    if (code != 0) return code;
+    *port = local.port;
+    NI_TRACE(rec, u"%s: took service %s\n", name, PortText(*port).text);
+    return 0;
+  }
+  if (rc == NIESERV_USED && named == 0) return rc;
+
+  NI_FAILURE(rc, u"%s: NiPBind rc=%d", name, rc);
+  if (rc == NIESERV_USED) {
+    const VEM_UC* const service = NiINoToServ(*port, 0);
+    TRACE_ERROR(u"%s: service '%s' (%d) in use", name, service, NiNtohs(*port));
+    ErrReplace(ERR_FLD_ERROR, NiTxt(rc), service);
+  } else if (rc == NIEMYHOST_VERIFY) {
+    ErrReplace(ERR_FLD_ERROR, NiTxt(rc), AddressText(local.ipv4).text);
+  }
+  return rc;
+}
+
+// ---- Datagram handles ------------------------------------------------------------------------
+
+i32 NiDgHdlConnect(NiHandle hdl, u32 address, u16 port) {
+  NiHdlRec* const rec = datagram_record(u"NiDgHdlConnect", hdl);
+  if (rec == nullptr) return NIEINVAL;
+  const i32 rc = NiPConnect(&rec->sock, {.port = port, .ipv4 = address}, 0);
+  if (rc != 0) {
+    if (rc == NIECONN_REFUSED) network::name_partner_in_error(address, port);
+    TRACE_ERROR(u"%s: NiPConnect rc=%d", u"NiDgHdlConnect", rc);
+    return rc;
+  }
+  rec->peer_port = port;
+  rec->peer_addr = address;
+  NiSetStat(rec, NI_CONNECTED);
+  return 0;
+}
+
+i32 NiDgHdlConnectName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service) {
+  u32 address = 0;
+  u16 port = 0;
+  const i32 rc = resolve(u"NiDgHdlConnectName", host, service, &address, &port);
+  return rc != 0 ? rc : NiDgHdlConnect(hdl, address, port);
+}
+
+i32 NiDgHdlBind(NiHandle hdl, u32 address, u16 port) {
+  NiHdlRec* const rec = datagram_record(u"NiDgHdlBind", hdl);
+  return rec != nullptr ? NiBind(rec, &port, &address, 0) : NIEINVAL;
+}
+
+i32 NiDgHdlBindName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service) {
+  u32 address = 0;
+  u16 port = 0;
+  const i32 rc = resolve(u"NiDgHdlBindName", host, service, &address, &port);
+  return rc != 0 ? rc : NiDgHdlBind(hdl, address, port);
+}

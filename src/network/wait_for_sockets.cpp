@@ -1,0 +1,327 @@
+#include "network/wait_for_sockets.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "network/buffered_select.h"
+#include "network/network_handles.h"
+#include "network/socket_primitives.h"
+#include "platform/platform.h"
+
+using platform::SocketAddress;
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"nixxi";
+
+VEM_UC direction_letter(u32 what) { return what == SI_PEEK_READ ? u'r' : u'w'; }
+
+// ---- Failed peers ----------------------------------------------------------------------------
+constinit platform::Section peer_section = {};
+constinit SocketAddress failed_peer = {};
+constinit bool has_failed_peer = false;
+
+// ---- Traces of sets --------------------------------------------------------------------------
+void trace_set(i32 level, const SI_FD_SET* set, const VEM_UC* name) {
+  if (!trace::is_on(level)) return;
+  if (set == nullptr) {
+    TRACE(level, u"%s: %s-mask is NULL\n", u"NiISelect", name);
+    return;
+  }
+  std::string sockets;
+  for (u32 i = 0; i < set->count; i++) sockets += std::to_string(set->sockets[i]) + ' ';
+  TRACE(level, u"%s: fds in %s-mask: %s\n", u"NiISelect", name,
+        std::u16string(sockets.begin(), sockets.end()).c_str());
+}
+
+void trace_sets(i32 level, const SI_FD_SET* read, const SI_FD_SET* write) {
+  TRACE(level, u"%s: maximum fd=%d\n", u"NiISelect", ni_max_sock.load() + 1);
+  trace_set(level, read, u"read");
+  trace_set(level, write, u"write");
+}
+
+// ---- Masks -----------------------------------------------------------------------------------
+// Calls visit for the handles of a mask in ascending order, until it answers false.
+template <typename Visit>
+void for_each_handle(const NI_MASK_T& mask, Visit visit) {
+  const u32 handles = static_cast<u32>(ni_max_hdls.load());
+  for (u32 word = 0; word * 32 < handles; word++) {
+    for (u32 bits = mask.words[word]; bits != 0; bits &= bits - 1) {
+      const u32 hdl = word * 32 + static_cast<u32>(std::countr_zero(bits));
+      if (hdl >= handles || !visit(static_cast<NiHandle>(hdl))) return;
+    }
+  }
+}
+
+void copy_set(const SI_FD_SET& from, SI_FD_SET* to) {
+  to->count = from.count;
+  std::copy_n(from.sockets, from.count, to->sockets);
+}
+
+// Both answer false for a handle without socket, which takes no part.
+bool add_sockets(const NiHdlRec& rec, SI_FD_SET* set) {
+  if (rec.sock.socket == -1) return false;
+  SiFdSet(&rec.sock, set);
+  if (rec.local_sock.socket != -1) SiFdSet(&rec.local_sock, set);
+  return true;
+}
+
+bool has_socket_in(const NiHdlRec& rec, const SI_FD_SET* set) {
+  if (rec.sock.socket == -1) return false;
+  return SiFdIsSet(&rec.sock, set) ||
+         (rec.local_sock.socket != -1 && SiFdIsSet(&rec.local_sock, set));
+}
+
+i32 mask_to_set(const NI_MASK_T& mask, SI_FD_SET* set, u32 count) {
+  NiThreadRecord* const thread = NiIGetThrGlob();
+  if (thread == nullptr) return NI_FAILURE(NIEINTERN, u"NiTransMask: no thread record");
+  // Read before the sockets are: a change while they are read makes the copy void.
+  const u32 socket_changes = ni_socket_changes;
+  if (thread->last_fds != nullptr && thread->last_socket_changes == socket_changes &&
+      std::memcmp(&thread->last_mask, &mask, sizeof mask) == 0) {
+    TRACE(3, u"NiTransMask: translate mask (fast)\n");
+    copy_set(*thread->last_fds, set);
+    return 0;
+  }
+  SiFdZero(set);
+  u32 taken = 0;
+  const platform::SectionGuard guard(network::handles_lock);
+  for_each_handle(mask, [&](NiHandle hdl) {
+    if (taken == count) return false;
+    if (add_sockets(nitab[hdl], set)) taken++;
+    return true;
+  });
+  if (thread->last_fds == nullptr) thread->last_fds = std::make_unique_for_overwrite<SI_FD_SET>();
+  copy_set(*set, thread->last_fds.get());
+  thread->last_mask = mask;
+  thread->last_socket_changes = socket_changes;
+  TRACE(3, u"NiTransMask: translate mask (slow)\n");
+  return 0;
+}
+
+void keep_ready_handles(NI_MASK_T* mask, const SI_FD_SET* set, u32 count) {
+  const NI_MASK_T asked = *mask;
+  *mask = {};
+  const platform::SectionGuard guard(network::handles_lock);
+  for_each_handle(asked, [&](NiHandle hdl) {
+    if (mask->hdl_count == count) return false;
+    if (has_socket_in(nitab[hdl], set)) {
+      mask->words[hdl / 32] |= 1u << hdl % 32;
+      mask->hdl_count++;
+    }
+    return true;
+  });
+}
+
+}  // namespace
+
+// ---- One handle ------------------------------------------------------------------------------
+
+i32 NiIPeek(NiHandle hdl, SI_SOCK* sock, u32 what, i32 timeout) {
+  if (sock->socket == -1) {
+    TRACE_ERROR(u"%s: socket invalid (%d-%d)", u"NiIPeek", hdl, sock->socket);
+    return NI_FAILURE(NIEINVAL, u"NiIPeek: socket invalid");
+  }
+  const NiHdlRec* const rec = NiHdlToRec(hdl);
+  const VEM_UC letter = direction_letter(what);
+  const i32 rc = SiPeek(sock, what, timeout);
+  switch (rc) {
+    case SI_OK:
+      NI_TRACE(rec, u"%s: peek successful for hdl %d / socket %d (%c)\n", u"NiIPeek", hdl,
+               sock->socket, letter);
+      return 0;
+    case SI_ETIMEOUT:
+      NI_TRACE(rec, u"%s: peek for hdl %d / socket %d timed out (%c; %d)\n", u"NiIPeek", hdl,
+               sock->socket, letter, timeout);
+      return NIETIMEOUT;
+    case SI_EINVAL:
+    case SI_EINVAL_SOCK:
+    case SI_EINTERN:
+      NI_TRACE(rec, u"%s: peek for hdl %d / socket %d failed (%c; %d)\n", u"NiIPeek", hdl,
+               sock->socket, letter, timeout);
+      return 0;
+    default:
+      return NI_SOCKET_FAILURE(u"NiIPeek", SI_FN_PEEK, hdl, *sock, rc,
+                               what == SI_PEEK_READ ? u"r" : u"w");
+  }
+}
+
+i32 NiIPeekListen(const NiHdlRec* rec, i32 timeout) {
+  const NiHandle hdl = NiRecToHdl(rec);
+  const i32 first = rec->sock.socket;
+  const i32 second = rec->local_sock.socket;
+  platform::SocketWait entries[] = {{first, platform::SOCKET_READABLE, 0},
+                                    {second, platform::SOCKET_READABLE, 0}};
+  const platform::Deadline deadline(timeout);
+  i32 ready = 0;
+  i32 error = 0;
+  do {
+    error =
+        platform::socket_wait({entries, second == -1 ? 1u : 2u}, deadline.remaining_ms(), &ready);
+  } while (error == WSAEINTR);
+  if (error == WSAENOTSOCK) {
+    return NI_FAILURE(NIEINVAL, u"%s: invalid socket socket %d or socket %d", u"NiIPeekListen",
+                      first, second);
+  }
+  if (error != 0) {
+    return NI_CALL_FAILURE(NIEINTERN, SiOsCallName(SI_FN_SELECT), error,
+                           u"%s: %s failed for socket %d / socket %d (rc=%d)", u"NiIPeekListen",
+                           SiFuncName(SI_FN_SELECT), first, second, SI_ESYSCALL);
+  }
+  if (ready == 0) {
+    NI_TRACE(rec, u"%s: peek for hdl %d / socket %d / socket %d timed out (%d)\n", u"NiIPeekListen",
+             hdl, first, second, timeout);
+    return NIETIMEOUT;
+  }
+  NI_TRACE(rec, u"%s: peek successful for hdl %d / socket %d / socket %d\n", u"NiIPeekListen", hdl,
+           first, second);
+  return 0;
+}
+
+i32 NiPConnect2(SI_SOCK* sock, const SocketAddress& peer, i32 timeout) {
+  const i32 rc = SiPeekPendConn(sock, timeout);
+  if (rc == SI_ETIMEOUT) return NIETIMEOUT;
+  if (rc == SI_OK) {
+    NiPForgetFailedPeer();
+    return 0;
+  }
+  const u8 log = NiPNoteFailedPeer(peer) ? 1 : 0;
+  return network::record_failure(
+      kTraceModule, __LINE__, rc == SI_EPORT_INUSE ? NIESERV_USED : NIECONN_REFUSED,
+      {SiFuncName(SI_FN_PEEK_PEND_CONN), sock->last_error, log}, u"%s", u"NiPConnect2");
+}
+
+bool NiPNoteFailedPeer(const SocketAddress& peer) {
+  const platform::SectionGuard guard(peer_section);
+  const bool is_new = !has_failed_peer || failed_peer != peer;
+  failed_peer = peer;
+  has_failed_peer = true;
+  return is_new;
+}
+
+void NiPForgetFailedPeer() {
+  const platform::SectionGuard guard(peer_section);
+  has_failed_peer = false;
+}
+
+// ---- Many handles ----------------------------------------------------------------------------
+
+i32 NiISelect(u32* ready, SI_FD_SET* read, SI_FD_SET* write, i32 timeout) {
+  if (timeout == NI_BLOCK) {
+    TRACE(3, u"%s: timeout NI_BLOCK\n", u"NiISelect");
+  } else {
+    TRACE(3, u"%s: timeout %d ms\n", u"NiISelect", timeout);
+  }
+  trace_sets(3, read, write);
+
+  const platform::Deadline deadline(timeout);
+  u32 count = 0;
+  i32 error = 0;
+  i32 rc = SI_OK;
+  do {
+    rc = SiSelect(read, write, nullptr, deadline.remaining_ms(), &count, &error);
+  } while (rc == SI_EINTR);
+  if (rc == SI_EINVAL_SOCK) trace_sets(1, read, write);
+  if (rc != SI_OK) {
+    return NI_CALL_FAILURE(NIEINTERN, SiOsCallName(SI_FN_SELECT), error, u"%s: SiSelect failed",
+                           u"NiISelect");
+  }
+  if (ready != nullptr) *ready = count;
+  if (count > 0) return 0;
+  if (timeout != 0) TRACE(3, u"%s: TIMEOUT occured (%d ms)\n", u"NiISelect", timeout);
+  return NIETIMEOUT;
+}
+
+i32 NiTransMask(NI_MASK_T* mask, SI_FD_SET* set, u32 count, i32 direction) {
+  switch (direction) {
+    case NI_TO_SOCKETS:
+      if (mask != nullptr) return mask_to_set(*mask, set, count);
+      TRACE_ERROR(u"NiTransMask: mask = 0");
+      return NI_FAILURE(NIEINVAL, u"NiTransMask: mask = 0");
+    case NI_TO_HANDLES:
+      if (set != nullptr) {
+        keep_ready_handles(mask, set, count);
+        return 0;
+      }
+      TRACE_ERROR(u"NiTransMask: imask = 0");
+      return NI_FAILURE(NIEINVAL, u"NiTransMask: imask = 0");
+    default:
+      TRACE_ERROR(u"NiTransMask: orig_mask (%d)", direction);
+      return NI_FAILURE(NIEINTERN, u"NiTransMask: orig_mask (%d)", direction);
+  }
+}
+
+i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
+  if (read == nullptr && write == nullptr) {
+    TRACE_ERROR(u"NiISelectImpl: invalid mask");
+    return NI_FAILURE(NIEINVAL, u"NiISelectImpl: invalid mask");
+  }
+  struct Side {
+    NI_MASK_T* mask;
+    const VEM_UC* empty;
+    SI_FD_SET ready;
+    SI_FD_SET asked;
+    bool is_used() const { return mask != nullptr && mask->hdl_count > 0; }
+  };
+  // Too large for the stack of a small thread.
+  const auto sides = std::make_unique_for_overwrite<Side[]>(2);
+  sides[0].mask = read;
+  sides[0].empty = u"rdmask_ni";
+  sides[1].mask = write;
+  sides[1].empty = u"wrmask_ni";
+  for (Side* side = sides.get(); side != sides.get() + 2; side++) {
+    SiFdZero(&side->ready);
+    if (side->is_used()) {
+      const i32 rc = NiTransMask(side->mask, &side->ready, side->mask->hdl_count, NI_TO_SOCKETS);
+      if (rc != 0) {
+        TRACE_ERROR(u"NiISelectImpl: NiTransMask (rc=%d)", rc);
+        return rc;
+      }
+    } else {
+      TRACE(3, u"NiISelectImpl: empty %s\n", side->empty);
+    }
+    copy_set(side->ready, &side->asked);
+  }
+  TRACE(3, u"NiISelectImpl: use read/write mask (%s/%s)\n",
+        sides[0].is_used() ? u"translate" : u"-", sides[1].is_used() ? u"translate" : u"-");
+
+  u32 ready = 0;
+  const i32 rc = NiBufSelect(&ready, &sides[0].ready, &sides[1].ready, &sides[0].asked,
+                             &sides[1].asked, timeout);
+  for (Side* side = sides.get(); side != sides.get() + 2; side++) {
+    const u32 limit = rc == 0 ? ready : 0;
+    if (side->is_used()) NiTransMask(side->mask, &side->ready, limit, NI_TO_HANDLES);
+  }
+  return rc;
+}
+
+i32 NiGetMaxSockets() {
+  std::vector<SI_SOCK> sockets;
+  SI_SOCK sock;
+  while (sockets.size() < NI_FD_SETSIZE && SiSocketIPv4(SI_SOCK_STREAM, &sock) == SI_OK) {
+    sockets.push_back(sock);
+  }
+  for (SI_SOCK& opened : sockets) SiClose(&opened);
+  return static_cast<i32>(sockets.size());
+}
+
+// ---- The same through poll -------------------------------------------------------------------
+
+i32 NiIPoll(SI_POLL_FD* entries, u32 count, u32* ready, i32 timeout) {
+  i32 error = 0;
+  if (SiPoll(entries, count, timeout, ready, &error) == SI_OK) return 0;
+  return NI_CALL_FAILURE(NIEINTERN, SiFuncName(SI_FN_POLL), error, u"%s: SiPoll failed",
+                         u"NiIPoll");
+}
+
+i32 NiUXSelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
+  if (read == nullptr && write == nullptr) {
+    TRACE_ERROR(u"NiUXSelectImpl: invalid mask");
+    return NI_FAILURE(NIEINVAL, u"NiUXSelectImpl: invalid mask");
+  }
+  return NiIPoll(nullptr, 0, nullptr, timeout);
+}
