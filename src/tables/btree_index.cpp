@@ -237,28 +237,10 @@ bool delete_below(TsvBtree* tree, TsvBtrNode* any_node, u32 line, u32 n) {
 }
 
 // ---- Memory -------------------------------------------------------------------------------------
-void free_chunks(TsvBtrChunk* chunk) {
-  while (chunk != nullptr) {
-    TsvBtrChunk* previous = chunk->previous;
-    rstg_free_tagged(chunk);
-    chunk = previous;
-  }
-}
-
 void make_empty(TsvBtree* tree, u32 tag) {
   *tree = {};
   tree->tag = tag;
   free_leaf(tree, &tree->firstLeaf, false);
-}
-
-// Adds up the bytes of chunks, each of twice the nodes of the one before up to the newest's number.
-void add_chunks(const TsvBtrChunks& chunks, u64 node_size, u64* allocated, u64* used) {
-  u32 nodes = kFirstChunkNodes;
-  for (const TsvBtrChunk* chunk = chunks.newest; chunk != nullptr; chunk = chunk->previous) {
-    *allocated += sizeof(TsvBtrChunk) + nodes * node_size;
-    *used += sizeof(TsvBtrChunk);
-    nodes = std::min(2 * nodes, chunks.cap);
-  }
 }
 
 }  // namespace
@@ -295,8 +277,8 @@ void ox_BtreeFromLinear(TsvBtree** result, const TsvLinear* linear, u32 fill, u3
 }
 
 void ox_BtreeClear(TsvBtree* tree) {
-  free_chunks(tree->leafChunks.newest);
-  free_chunks(tree->inodeChunks.newest);
+  free_chunks(tree->leafChunks);
+  free_chunks(tree->inodeChunks);
   make_empty(tree, tree->tag);
 }
 
@@ -407,6 +389,6 @@ void ox_BtreeStorInfo(const TsvBtree* tree, u64* allocated, u64* used) {
   *allocated = sizeof(TsvBtree);
   *used = sizeof(TsvBtree) - sizeof(TsvBtrLeaf) + u64{tree->leafCnt} * sizeof(TsvBtrLeaf) +
           u64{tree->inodeCnt} * sizeof(TsvBtrInode);
-  add_chunks(tree->leafChunks, sizeof(TsvBtrLeaf), allocated, used);
-  add_chunks(tree->inodeChunks, sizeof(TsvBtrInode), allocated, used);
+  add_chunk_bytes(tree->leafChunks, sizeof(TsvBtrLeaf), allocated, used);
+  add_chunk_bytes(tree->inodeChunks, sizeof(TsvBtrInode), allocated, used);
 }

@@ -4,14 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <random>
 #include <vector>
 
 #include "tables/btree_diagnostics.h"
 #include "tables/btree_nodes.h"
 #include "tables/raised_error.h"
-#include "tables/tagged_storage.h"
+#include "tables/scarce_memory.h"
 
 namespace {
 
@@ -205,30 +204,18 @@ TEST(BtreeIndex, ReportsItsMemory) {
   EXPECT_EQ(used, 104u + 2 * 544 + 1544 + 2 * 8);
 }
 
-// An allocator that has memory for a number of blocks.
-u32 blocks_left = 0;
-void* small_memory(void* block, u32 size) {
-  if (size == 0) {
-    std::free(block);
-    return nullptr;
-  }
-  return blocks_left == 0 ? nullptr : (--blocks_left, std::realloc(block, size));
-}
-
 TEST(BtreeIndex, LeavesNothingBehindWhenMemoryRunsOut) {
-  rstg_set_allocator(small_memory);
-  const auto work = [] {
+  u32 blocks = 0;
+  const auto work = [&] {
+    ScarceMemory memory(blocks);
     Model model(20000);
     model.insert(77, 30000);
     model.remove(10000, 25000);
   };
   u32 failures = 0;
-  for (u32 blocks = 0;; ++blocks) {
-    blocks_left = blocks;
+  for (;; ++blocks) {
     const RaisedError error = error_of(work);
-    u32 blocks_in_use;
-    rstg_stat(&blocks_in_use, nullptr, nullptr, nullptr);
-    EXPECT_EQ(blocks_in_use, 0u);
+    EXPECT_EQ(blocks_in_use(), 0u);
     if (error.id.empty()) break;
     EXPECT_EQ(error.id, u"TSV_BTR_PAGE_ALLOC_FAILED");
     ++failures;

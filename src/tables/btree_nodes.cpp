@@ -10,7 +10,9 @@ namespace {
 
 constexpr VEM_UC kSourceId[] = u"$Id: src/tables/btree_nodes.cpp#1 $";
 
-constexpr u64 kChunkBytes = 8192;  // a chunk has twice the nodes of the one before, up to here
+// A chunk has twice the nodes of the one before, up to these bytes.
+constexpr u32 kFirstChunkNodes = 2;
+constexpr u64 kChunkBytes = 8192;
 
 u64 chunk_bytes(u64 nodes, u64 node_size) { return sizeof(TsvBtrChunk) + nodes * node_size; }
 
@@ -147,6 +149,23 @@ void free_inode(TsvBtree* tree, TsvBtrInode* node) {
   tree->freeInodes = node;
   ++tree->freeInodeCnt;
   --tree->inodeCnt;
+}
+
+void free_chunks(const TsvBtrChunks& chunks) {
+  for (TsvBtrChunk* chunk = chunks.newest; chunk != nullptr;) {
+    TsvBtrChunk* previous = chunk->previous;
+    rstg_free_tagged(chunk);
+    chunk = previous;
+  }
+}
+
+void add_chunk_bytes(const TsvBtrChunks& chunks, u64 node_size, u64* allocated, u64* used) {
+  u32 nodes = kFirstChunkNodes;  // as if from the oldest chunk on: the sum is the same
+  for (const TsvBtrChunk* chunk = chunks.newest; chunk != nullptr; chunk = chunk->previous) {
+    *allocated += chunk_bytes(nodes, node_size);
+    *used += sizeof(TsvBtrChunk);
+    nodes = std::min(2 * nodes, chunks.cap);
+  }
 }
 
 void link_leaf_after(TsvBtrLeaf* leaf, TsvBtrLeaf* next) {

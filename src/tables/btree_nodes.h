@@ -15,7 +15,6 @@
 
 constexpr u32 kNodeCapacity = 128;           // entries: a leaf's slots, an inner node's children
 constexpr u32 kLowNode = kNodeCapacity / 2;  // a node with fewer entries is balanced
-constexpr u32 kFirstChunkNodes = 2;
 
 struct TsvBtrNode {
   u32 cnt;  // entries
@@ -101,6 +100,10 @@ void free_inode(TsvBtree* tree, TsvBtrInode* node);
 
 void link_leaf_after(TsvBtrLeaf* leaf, TsvBtrLeaf* next);
 void unlink_leaf(TsvBtrLeaf* leaf);
+
+void free_chunks(const TsvBtrChunks& chunks);
+// Adds the bytes of the chunks, and those that the chunks need beside their nodes.
+void add_chunk_bytes(const TsvBtrChunks& chunks, u64 node_size, u64* allocated, u64* used);
 
 // Empties the tree, if one is given, and raises the runtime error of a failed allocation.
 [[noreturn]] void ox_BtreeAllocFailed(const VEM_UC* function, u32 line, TsvBtree* tree, u64 bytes);

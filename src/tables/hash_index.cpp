@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
+#include "tables/hash_order.h"
 #include "tables/runtime_error.h"
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
@@ -15,17 +17,10 @@ constexpr VEM_UC kSourceId[] = u"$Id: src/tables/hash_index.cpp#1 $";
 constexpr u32 kSmallestSize = 8;
 constexpr u32 kKeyLengthMask = 0x3FFFF;
 
-// Allocates an array, or resizes one. Added elements are zero.
-template <class T>
-T* HshMemGet(T* old, u64 count) {
-  const u64 bytes = count * sizeof(T);
-  void* memory = rstg_alloc_tagged(old, 0, 253, kSourceId, bytes, 0);
-  if (memory == nullptr) {
-    ox_zenukPar(1, u"%I64d", bytes);
-    ox_zenuk(u"HshMemGet", u"SYSTEM_NO_ROLL", __LINE__, kSourceId);
-  }
-  return static_cast<T*>(memory);
-}
+struct FreeHash {
+  void operator()(TsvHash* index) const { ox_hsFree(index); }
+};
+using OwnedHash = std::unique_ptr<TsvHash, FreeHash>;
 
 TsvHash* index_of(const TABH* table) { return table->body->index.hash; }
 
@@ -33,11 +28,6 @@ TsvHash* index_or_new(TABH* table) {
   TsvHash*& index = ox_tabhStoreInit(table)->index.hash;
   if (index == nullptr) index = ox_hsNew(0, table->first_block_lines);
   return index;
-}
-
-TsvHashOrder* order_of(const TABH* table) {
-  const TsvHash* index = table->body == nullptr ? nullptr : index_of(table);
-  return index == nullptr ? nullptr : index->order;
 }
 
 bool is_empty(const TABH* table) { return table == nullptr || table->line_count == 0; }
@@ -80,44 +70,6 @@ void resize(TsvHash* index, u32 size) {
 
 void clear_buckets(TsvHash* index, u32 from) {
   std::fill(index->buckets + from, index->buckets + index->size, kNoSlot);
-}
-
-// ---- Order of insertion -------------------------------------------------------------------------
-void free_order(TsvHash* index) {
-  if (index->order == nullptr) return;
-  rstg_free_tagged(index->order->links);
-  rstg_free_tagged(index->order);
-  index->order = nullptr;
-}
-
-void append_to_order(TsvHashOrder* order, u32 slot) {
-  order->links[slot] = {order->last, kNoSlot};
-  (order->last == kNoSlot ? order->first : order->links[order->last].next) = slot;
-  order->last = slot;
-}
-
-// Chooses the slot of a new last line: the one freed last, or a new one.
-u32 take_slot(TABH* table) {
-  const u32 new_slot = table->line_count++;
-  TsvHashOrder* order = order_of(table);
-  if (order == nullptr) return new_slot;
-  u32 slot = order->freeHead;
-  if (slot == kNoSlot) {
-    slot = new_slot;
-  } else {
-    order->freeHead = order->links[slot].next;
-  }
-  append_to_order(order, slot);
-  return slot;
-}
-
-// Writes the order down for a table that has lost no line yet.
-TsvHashOrder* make_order(TABH* table) {
-  TsvHashOrder* order = ox_hsOrderNew(index_of(table));
-  order->first = order->last = kNoSlot;
-  for (u32 slot = 0; slot < table->line_count; ++slot) append_to_order(order, slot);
-  table->index_kind = kHashOrder;
-  return order;
 }
 
 }  // namespace
@@ -266,85 +218,14 @@ void ox_hsDeleteLast(TABH* table) {
   ox_hsOrderUnlink(table, slot);
 }
 
-// ---- In order -----------------------------------------------------------------------------------
-
-u32 ox_hsPhysOfPos(const TABH* table, u32 position) {
-  const TsvHashOrder* order = order_of(table);
-  if (order == nullptr) return position;
-  u32 slot;
-  if (position < table->line_count / 2) {
-    slot = order->first;
-    for (; position > 0; --position) slot = order->links[slot].next;
-  } else {
-    slot = order->last;
-    for (; position < table->line_count - 1; ++position) slot = order->links[slot].prev;
-  }
-  return slot;
-}
-
-u32 ox_hsPosOfPhys(const TABH* table, u32 slot) {
-  const TsvHashOrder* order = order_of(table);
-  if (order == nullptr) return slot;
-  u32 position = 0;
-  for (; slot != order->first; slot = order->links[slot].prev) ++position;
-  return position;
-}
-
-u32 ox_hsFirst(const TABH* table) {
-  if (is_empty(table)) return kNoSlot;
-  const TsvHashOrder* order = order_of(table);
-  return order == nullptr ? 0 : order->first;
-}
-
-u32 ox_hsLast(const TABH* table) {
-  if (is_empty(table)) return kNoSlot;
-  const TsvHashOrder* order = order_of(table);
-  return order == nullptr ? table->line_count - 1 : order->last;
-}
-
-u32 ox_hsNext(const TABH* table, u32 slot) {
-  if (slot == kBeforeFirstSlot) return ox_hsFirst(table);
-  if (const TsvHashOrder* order = order_of(table)) return order->links[slot].next;
-  return slot + 1 < table->line_count ? slot + 1 : kNoSlot;
-}
-
-u32 ox_hsPrev(const TABH* table, u32 slot) {
-  if (const TsvHashOrder* order = order_of(table)) return order->links[slot].prev;
-  return slot > 0 ? slot - 1 : kNoSlot;
-}
-
-TsvHashOrder* ox_hsOrderNew(TsvHash* index) {
-  TsvHashOrder* order = HshMemGet<TsvHashOrder>(nullptr, 1);
-  index->order = order;
-  order->freeHead = kNoSlot;
-  order->links = HshMemGet<TsvHashOrder::Links>(nullptr, index->size);
-  return order;
-}
-
-void ox_hsOrderUnlink(TABH* table, u32 slot) {
-  TsvHashOrder* order = order_of(table);
-  if (order == nullptr) order = make_order(table);
-  const auto [prev, next] = order->links[slot];
-  (prev == kNoSlot ? order->first : order->links[prev].next) = next;
-  (next == kNoSlot ? order->last : order->links[next].prev) = prev;
-  order->links[slot] = {prev == kNoSlot ? kBeforeFirstSlot : prev, order->freeHead};
-  order->freeHead = slot;
-}
-
-void ox_hsOrderFromLinear(TsvHash* index, const TsvLinear* linear) {
-  TsvHashOrder* order = index->order == nullptr ? ox_hsOrderNew(index) : index->order;
-  order->first = order->last = kNoSlot;
-  for (u32 i = 0; i < linear->fill; ++i) append_to_order(order, linear->entries[i]);
-}
-
 // ---- Making, growing and freeing ----------------------------------------------------------------
 
 TsvHash* ox_hsNew(u32 tag, u32 expected_lines) {
-  TsvHash* index = HshMemGet<TsvHash>(nullptr, 1);
+  OwnedHash index(HshMemGet<TsvHash>(nullptr, 1));
   index->tag = tag;
-  resize(index, ox_hsSizeFor(expected_lines));
-  clear_buckets(index, 0);
-  return index;
+  resize(index.get(), ox_hsSizeFor(expected_lines));
+  clear_buckets(index.get(), 0);
+  return index.release();
 }
 
 u32 ox_hsSizeFor(u32 expected_lines) {
@@ -399,17 +280,11 @@ void ox_hsReset(TABH* table) {
 }
 
 TsvHash* ox_hsCopy(u32 tag, const TsvHash* index) {
-  TsvHash* copy = ox_hsNew(tag, index->size);
+  OwnedHash copy(ox_hsNew(tag, index->size));
   std::copy_n(index->buckets, index->size, copy->buckets);
   std::copy_n(index->chain, index->size, copy->chain);
-  if (index->order != nullptr) {
-    TsvHashOrder* order = ox_hsOrderNew(copy);
-    order->first = index->order->first;
-    order->last = index->order->last;
-    order->freeHead = index->order->freeHead;
-    std::copy_n(index->order->links, index->size, order->links);
-  }
-  return copy;
+  if (index->order != nullptr) copy_order(copy.get(), index->order);
+  return copy.release();
 }
 
 void ox_hsFree(TsvHash* index) {
@@ -429,10 +304,20 @@ void ox_hsStorInfo(const TABH* table, u64* allocated, u64* used) {
   if (table->body == nullptr || index_of(table) == nullptr) return;
   u64 fixed = sizeof(TsvHash);
   u64 per_line = sizeof(u32) + sizeof(TsvHashEntry);
-  if (order_of(table) != nullptr) {
+  if (index_of(table)->order != nullptr) {
     fixed += sizeof(TsvHashOrder);
     per_line += sizeof(TsvHashOrder::Links);
   }
   *allocated = fixed + per_line * index_of(table)->size;
   *used = fixed + per_line * table->line_count;
+}
+
+void* HshMemGet(void* old, u64 count, u64 width) {
+  const u64 bytes = count * width;
+  void* memory = rstg_alloc_tagged(old, 0, 253, kSourceId, bytes, 0);
+  if (memory == nullptr) {
+    ox_zenukPar(1, u"%I64d", bytes);
+    ox_zenuk(u"HshMemGet", u"SYSTEM_NO_ROLL", __LINE__, kSourceId);
+  }
+  return memory;
 }

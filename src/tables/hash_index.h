@@ -1,35 +1,18 @@
 // hash_index.h
-// The index of a hashed table, which finds its lines by key. A line keeps its storage slot, counted
-// from 0. Once a line has been deleted, an order list remembers the order of insertion and hands
-// the free slots out again; until then a line's slot is its place in the order.
-//
-// Slots and positions count from 0. "None" is kNoSlot. Exhausted memory raises SYSTEM_NO_ROLL.
+// The index of a hashed table, which finds its lines by key. A line keeps its storage slot. Slots
+// count from 0; "none" is kNoSlot. Exhausted memory raises SYSTEM_NO_ROLL.
 #pragma once
 
 #include "platform/types.h"
-#include "tables/linear_index.h"
 
-struct TABH;  // tables/table_records.h
+struct TABH;          // tables/table_records.h
+struct TsvHashOrder;  // tables/hash_order.h
 
 constexpr u32 kNoSlot = 0xFFFFFFFF;
-constexpr u32 kBeforeFirstSlot = 0xFFFFFFFE;  // ox_hsNext leads from here to the first line
 
 struct TsvHashEntry {
   u32 hash;
   u32 link;  // the next entry of the same bucket
-};
-
-// The order of insertion. A freed slot is linked to the next free one; its prev keeps the line
-// before it (kBeforeFirstSlot: none), so that a walk that stands on it can go on.
-struct TsvHashOrder {
-  struct Links {
-    u32 prev;
-    u32 next;
-  };
-  u32 first;
-  u32 last;
-  u32 freeHead;  // the slot freed last
-  Links* links;  // one for each slot
 };
 
 struct TsvHash {
@@ -75,20 +58,8 @@ u32 ox_hsHash(const void* bytes, u32 length, u32 initial);
 // which takes n lines from the slot on.
 void ox_hsAddNoHashUpd(TABH* table, u32 n);
 void ox_hsUpdate(TABH* table, const TsvKeyComponent* keys, u32 count, u32 slot, u32 n);
-// Takes slot line count - 1 out of the order. The caller lowers the line count.
+// Takes the last line in order out of the index. The caller lowers the line count.
 void ox_hsDeleteLast(TABH* table);
-
-// ---- In order -----------------------------------------------------------------------------------
-u32 ox_hsPhysOfPos(const TABH* table, u32 position);
-u32 ox_hsPosOfPhys(const TABH* table, u32 slot);
-u32 ox_hsFirst(const TABH* table);
-u32 ox_hsLast(const TABH* table);
-u32 ox_hsNext(const TABH* table, u32 slot);
-u32 ox_hsPrev(const TABH* table, u32 slot);
-
-TsvHashOrder* ox_hsOrderNew(TsvHash* index);  // the caller sets first, last and the links
-void ox_hsOrderUnlink(TABH* table, u32 slot);
-void ox_hsOrderFromLinear(TsvHash* index, const TsvLinear* linear);  // of at least two lines
 
 // ---- Making, growing and freeing ----------------------------------------------------------------
 TsvHash* ox_hsNew(u32 tag, u32 expected_lines);
@@ -102,3 +73,10 @@ void ox_hsFreeForTable(TABH* table);
 
 // Bytes allocated and used; 0 without an index.
 void ox_hsStorInfo(const TABH* table, u64* allocated, u64* used);
+
+// Allocates an array for an index, or resizes the old one. Added elements are zero.
+void* HshMemGet(void* old, u64 count, u64 width);
+template <class T>
+T* HshMemGet(T* old, u64 count) {
+  return static_cast<T*>(HshMemGet(old, count, sizeof(T)));
+}

@@ -10,10 +10,11 @@
 #include <vector>
 
 #include "tables/hash_index_report.h"
+#include "tables/hash_order.h"
 #include "tables/raised_error.h"
+#include "tables/scarce_memory.h"
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
-#include "tables/tagged_storage.h"
 
 namespace {
 
@@ -189,6 +190,28 @@ TEST_F(HashedTable, StartsAgainAfterARefresh) {
   EXPECT_EQ(find(11), kNoSlot);
   EXPECT_EQ(insert(11), 0u);
   EXPECT_THAT(numbers(), ElementsAre(11));
+}
+
+TEST_F(HashedTable, StaysWholeWhenMemoryRunsOut) {
+  const u32 blocks_before = blocks_in_use();
+  std::u16string last_error = u"none yet";
+  for (u32 allowed = 0; !last_error.empty(); ++allowed) {
+    SCOPED_TRACE(allowed);
+    ASSERT_LT(allowed, 100u);
+    const auto work = [&] {
+      ScarceMemory memory(allowed);
+      for (u32 number = 0; number < 10; ++number) insert(number);
+      remove(3);
+      for (u32 number = 10; number < 40; ++number) insert(number);
+    };
+    last_error = error_of(work).id;
+    const std::vector<u32> present = numbers();
+    EXPECT_EQ(present.size(), table.line_count);
+    for (const u32 number : present) EXPECT_NE(remove(number), kNoSlot);
+    EXPECT_NE(insert(100), kNoSlot);
+    ox_tclear(&table);
+    ASSERT_EQ(blocks_in_use(), blocks_before);
+  }
 }
 
 TEST_F(HashedTable, CopiesItsIndex) {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "tables/raised_error.h"
-#include "tables/tagged_storage.h"
+#include "tables/scarce_memory.h"
 
 namespace {
 
@@ -95,7 +95,7 @@ TEST(LinearIndex, RaisesWhatItCannotDo) {
   EXPECT_EQ(mode.id, u"RUNT_ILLEGAL_SWITCH");
   EXPECT_THAT(mode.parameters, ElementsAre(u"3"));
 
-  rstg_set_allocator([](void*, u32) -> void* { return nullptr; });
+  const ScarceMemory none(0);
   const RaisedError memory = error_of([] { ox_LinearNew(0, 10); });
   EXPECT_EQ(memory.function, u"ox_LinearNew");
   EXPECT_EQ(memory.id, u"TSV_LIN_ALLOC_FAILED");

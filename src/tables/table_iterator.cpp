@@ -1,7 +1,7 @@
 #include "tables/table_iterator.h"
 
 #include "tables/btree_index.h"
-#include "tables/hash_index.h"
+#include "tables/hash_order.h"
 #include "tables/linear_index.h"
 #include "tables/table_change_log.h"
 #include "tables/table_storage.h"

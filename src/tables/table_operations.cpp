@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "tables/hash_index.h"
+#include "tables/hash_order.h"
 #include "tables/runtime_error.h"
 #include "tables/table_change_log.h"
 #include "tables/table_index_policy.h"

@@ -8,7 +8,7 @@
 #include <random>
 #include <vector>
 
-#include "tables/hash_index.h"
+#include "tables/hash_order.h"
 #include "tables/raised_error.h"
 #include "tables/table_change_log.h"
 #include "tables/table_delete_list.h"

@@ -114,11 +114,12 @@ bool add_block(TABH* table, u32 lines) {
   return true;
 }
 
-void describe_missing_pages(const TABH* table, u32 pages, u32 lines) {
+// allocated: the lines that had memory before the attempt.
+void describe_missing_pages(const TABH* table, u32 allocated, u32 pages, u32 lines) {
   ox_zenukPar(1, u"%.30s", tables::table_name(table));
   ox_zenukPar(2, u"%u", table->line_width);
   ox_zenukPar(3, u"%u", table->line_count);
-  ox_zenukPar(4, u"%u", table->body->allocated_lines);
+  ox_zenukPar(4, u"%u", allocated);
   ox_zenukPar(5, u"%u", lines);
   ox_zenukPar(6, u"%u", pages);
   ox_zenukPar(7, u"%s", kMemoryKind);
@@ -133,16 +134,17 @@ void allocate_pages(TABH* table, u32 lines_needed) {
   const u32 double_block = 2 * table->first_block_lines;
   if (body->directory->used == 0 && body->directory->has_double_block &&
       !add_block(table, double_block)) {
-    describe_missing_pages(table, 1, double_block);
+    describe_missing_pages(table, body->allocated_lines, 1, double_block);
     ox_zenuk(kFunction, kErrorId, __LINE__, kSourceId);
   }
-  if (body->allocated_lines >= lines_needed) return;
+  const u32 allocated = body->allocated_lines;
+  if (allocated >= lines_needed) return;
 
   const u32 shift = body->directory->page_shift;
-  const u32 pages = ((lines_needed - body->allocated_lines - 1) >> shift) + 1;
+  const u32 pages = ((lines_needed - allocated - 1) >> shift) + 1;
   for (u32 i = 0; i < pages; ++i) {
     if (add_block(table, 1 << shift)) continue;
-    describe_missing_pages(table, pages, pages << shift);
+    describe_missing_pages(table, allocated, pages, pages << shift);
     ox_tclear(table);
     ox_zenuk(kFunction, kErrorId, __LINE__, kSourceId);
   }

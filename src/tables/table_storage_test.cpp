@@ -3,14 +3,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "tables/raised_error.h"
+#include "tables/scarce_memory.h"
 #include "tables/table_operations.h"
-#include "tables/tagged_storage.h"
 
 namespace {
 
@@ -118,19 +117,6 @@ TEST(TableStorage, RefusesWhatNoTableCanHold) {
   EXPECT_EQ(table.body->allocated_lines, 25u);
 }
 
-// Lets so many allocations succeed.
-u32 allocations_left;
-
-void* scarce_memory(void* block, u32 size) {
-  if (size == 0) {
-    std::free(block);
-    return nullptr;
-  }
-  if (allocations_left == 0) return nullptr;
-  --allocations_left;
-  return std::realloc(block, size);
-}
-
 // Grows a table through every kind of memory it takes, and changes it in the middle.
 void grow(TABH* table) {
   ox_tabhExt2Init(table);
@@ -143,31 +129,41 @@ void grow(TABH* table) {
 }
 
 TEST(TableStorage, SurvivesShortageOfMemoryAtEveryStep) {
-  u32 blocks_before = 0;
-  rstg_stat(&blocks_before, nullptr, nullptr, nullptr);
-  rstg_set_allocator(scarce_memory);
+  const u32 blocks_before = blocks_in_use();
   std::set<std::u16string> errors;
   for (u32 allowed = 0; !errors.contains(u""); ++allowed) {
     SCOPED_TRACE(allowed);
     ASSERT_LT(allowed, 1000u);
     {
       Table table(16, 0);
-      allocations_left = allowed;
-      errors.insert(error_of([&] { grow(&table); }).id);
-      allocations_left = 1000;
+      const auto work = [&] {
+        ScarceMemory memory(allowed);
+        grow(&table);
+      };
+      errors.insert(error_of(work).id);
       const u32 count = table.line_count;
       ox_tnewNoIdxUpd(&table, 100);  // usable as before
       EXPECT_EQ(table.line_count, count + 100);
       EXPECT_NE(ox_tget(&table, count + 100), nullptr);
     }
-    u32 blocks = 0;
-    rstg_stat(&blocks, nullptr, nullptr, nullptr);
-    ASSERT_EQ(blocks, blocks_before);
+    ASSERT_EQ(blocks_in_use(), blocks_before);
   }
   EXPECT_THAT(errors, testing::UnorderedElementsAre(
                           u"", u"SYSTEM_NO_ROLL", u"TSV_TNEW_OCCURS_NO_ROLL_MEMORY",
                           u"TSV_TNEW_BLOCKS_NO_ROLL_MEMORY", u"TSV_TNEW_PAGE_ALLOC_FAILED",
                           u"TSV_LIN_ALLOC_FAILED", u"TSV_BTR_PAGE_ALLOC_FAILED"));
+}
+
+TEST(TableStorage, TellsWhichMemoryItCouldNotGet) {
+  Table table(100, 0);
+  ox_tnewNoIdxUpd(&table, 48);
+  const RaisedError error = error_of([&] {
+    ScarceMemory memory(2);  // for the directory and one of the pages
+    ox_tnewNoIdxUpd(&table, 1000);
+  });
+  EXPECT_EQ(error.id, u"TSV_TNEW_PAGE_ALLOC_FAILED");
+  EXPECT_THAT(error.parameters, testing::ElementsAre(u"IT_0", u"100", u"48", u"48", u"1024", u"8",
+                                                     u"Session memory"));
 }
 
 }  // namespace

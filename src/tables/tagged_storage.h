@@ -6,6 +6,8 @@
 // thread may call every operation. Data is aligned to 8 bytes.
 #pragma once
 
+#include <memory>
+
 #include "platform/types.h"
 
 constexpr u32 kRstgLibraryArea = 4;       // the area of all blocks of this library
@@ -23,6 +25,13 @@ void* rstg_alloc_tagged(void* old, u32 reserved1, u32 reserved2, const VEM_UC* s
                         u8 fill);
 int rstg_free_tagged(void* data, u32 tag = kRstgOneBlock);
 u32 rstg_std_tag();
+
+// A block that is freed at the end of its scope, also when a runtime error unwinds the stack.
+struct FreeTagged {
+  void operator()(void* data) const { rstg_free_tagged(data); }
+};
+template <class T>
+using OwnedBlock = std::unique_ptr<T, FreeTagged>;
 
 // Allocates or resizes without fill, then sets the bytes from old_size on to the fill byte.
 void* rstg_realloc_fill(u32 reserved, void* old, u64 old_size, u64 new_size, u8 fill,
@@ -50,8 +59,7 @@ void rstg_set_allocator(RstgAllocator allocator);
 RstgAllocator rstg_get_allocator();  // null: the C runtime serves
 void rstg_reset_allocator();
 
-// ---- Start and end
-// --------------------------------------------------------------------------------
+// ---- Start and end ------------------------------------------------------------------------------
 void rstg_init();  // not needed before the first use
 void rstg_exit();
 
