@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/character_classes.h"
 #include "base/unicode_startup.h"
 #include "platform/platform.h"
 
@@ -100,6 +101,11 @@ void nlsui_loadLibu16() {
   bind(library, "setTraceLibu16U16", &set_trace);
   loaded = true;  // before the level is set, which may come back here
   nlsui_setTraceLevel();
+}
+
+void nlsui_initUnicodeLayer() {
+  initIcuInSharedLib();
+  if (!loaded) nlsui_loadLibu16();
 }
 
 int nlsui_checkVersionLibu16(const char* expected_version, int trace) {

@@ -15,6 +15,9 @@ extern std::atomic<ScanFunction> vvfscanfU16;
 void* nlsui_openLibu16();  // the library's handle, or null
 void nlsui_loadLibu16();
 
+// Starts ICU (character_classes.h) and the formatter now, which their first use would do.
+void nlsui_initUnicodeLayer();
+
 int nlsui_checkVersionLibu16(const char* expected_version, int trace);
 int nlsui_getVersionLibu16(char* buffer, std::size_t size);
 int nlsui_setTraceLibu16(UnicodeMessageWriter writer, int level);

@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/character_classes.h"
 #include "base/formatted_text.h"
 #include "platform/platform.h"
 
@@ -77,6 +78,13 @@ TEST(FormatterLibrary, SeveralThreadsMayLoadItAtOnce) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; i++) threads.emplace_back([] { EXPECT_EQ(format_number(), 3); });
   for (std::thread& thread : threads) thread.join();
+}
+
+TEST(FormatterLibrary, CanBeLoadedAheadTogetherWithIcu) {
+  nlsui_initUnicodeLayer();
+  platform::services.open_library = [](const char*) -> void* { return nullptr; };
+  EXPECT_EQ(format_number(), 3);
+  EXPECT_EQ(toupperU16(0x101), 0x100);
 }
 
 TEST(FormatterLibrary, ItsOtherFunctionsAreReached) {

@@ -21,18 +21,11 @@ bool is_initialised(ThrCSRec* lock) {
 
 // With the master section held.
 void set_up(ThrCSRec* lock, const VEM_UC* tag) {
-  platform::section_init(&lock->section);
-  lock->depth = 0;
-  lock->owner = kNoThread;
-  lock->tag = nullptr;
-  if (tag != nullptr) {
-    const std::size_t size = std::char_traits<VEM_UC>::length(tag) + 1;
-    lock->tag = std::copy_n(tag, size, new VEM_UC[size]) - size;
-  }
+  ThrICSInit(lock, tag);
   std::atomic_ref(lock->magic).store(kInitialised, std::memory_order_release);
 }
 
-void set_up_at_first_use(ThrCSRec* lock) {
+[[gnu::noinline]] void set_up_at_first_use(ThrCSRec* lock) {
   platform::SectionGuard guard(master_section);
   if (!is_initialised(lock)) set_up(lock, nullptr);
 }
@@ -44,6 +37,38 @@ void set_up_at_first_use(ThrCSRec* lock) {
 }
 
 }  // namespace
+
+int ThrICSInit(ThrCSRec* lock, const VEM_UC* tag) {
+  platform::section_init(&lock->section);
+  lock->depth = 0;
+  lock->owner = kNoThread;
+  lock->tag = nullptr;
+  if (tag != nullptr) {
+    const std::size_t size = std::char_traits<VEM_UC>::length(tag) + 1;
+    lock->tag = std::copy_n(tag, size, new VEM_UC[size]) - size;
+  }
+  return THR_ERR_OK;
+}
+
+int ThrICSLock(ThrCSRec* lock) {
+  platform::section_enter(&lock->section);
+  ++lock->depth;
+  return THR_ERR_OK;
+}
+
+int ThrICSUnlock(ThrCSRec* lock) {
+  if (--lock->depth < 0) [[unlikely]]
+    end_process_over(lock);
+  platform::section_leave(&lock->section);
+  return THR_ERR_OK;
+}
+
+int ThrICSDelete(ThrCSRec* lock) {
+  delete[] lock->tag;
+  lock->tag = nullptr;
+  platform::section_delete(&lock->section);
+  return THR_ERR_OK;
+}
 
 int ThrCSInit(ThrCSRec* lock, const VEM_UC* tag) {
   if (const int code = ThrInit(); code != THR_ERR_OK) return code;
@@ -57,18 +82,12 @@ int ThrCSLock(ThrCSRec* lock) {
   if (!ThrIsMT()) return THR_ERR_OK;
   if (!is_initialised(lock)) [[unlikely]]
     set_up_at_first_use(lock);
-  platform::section_enter(&lock->section);
-  ++lock->depth;
-  return THR_ERR_OK;
+  return ThrICSLock(lock);
 }
 
 int ThrCSUnlock(ThrCSRec* lock) {
   if (!ThrIsMT()) return THR_ERR_OK;
-  if (!is_initialised(lock)) return THR_ERR_NOT_INIT;
-  if (--lock->depth < 0) [[unlikely]]
-    end_process_over(lock);
-  platform::section_leave(&lock->section);
-  return THR_ERR_OK;
+  return is_initialised(lock) ? ThrICSUnlock(lock) : int{THR_ERR_NOT_INIT};
 }
 
 int ThrCSDelete(ThrCSRec* lock) {
@@ -76,10 +95,7 @@ int ThrCSDelete(ThrCSRec* lock) {
   platform::SectionGuard guard(master_section);
   if (!is_initialised(lock)) return THR_ERR_NOT_INIT;
   std::atomic_ref(lock->magic).store(0, std::memory_order_release);
-  delete[] lock->tag;
-  lock->tag = nullptr;
-  platform::section_delete(&lock->section);
-  return THR_ERR_OK;
+  return ThrICSDelete(lock);
 }
 
 int ThrMtxInit(ThrMutex* mutex, const VEM_UC* /*name*/) {

@@ -21,6 +21,12 @@ int ThrCSLock(ThrCSRec* lock);
 int ThrCSUnlock(ThrCSRec* lock);  // one unlock too many ends the process
 int ThrCSDelete(ThrCSRec* lock);
 
+// The same for a record that its owner sets up and takes back, in single-threaded mode too.
+int ThrICSInit(ThrCSRec* lock, const VEM_UC* tag);
+int ThrICSLock(ThrCSRec* lock);
+int ThrICSUnlock(ThrCSRec* lock);
+int ThrICSDelete(ThrCSRec* lock);
+
 using ThrMutex = platform::Section;
 
 int ThrMtxInit(ThrMutex* mutex, const VEM_UC* name);

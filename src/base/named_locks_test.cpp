@@ -62,7 +62,7 @@ TEST(NamedLock, EndsTheProcessAtAnUnlockTooMany) {
   static ThrCSRec lock;
   ThrCSLock(&lock);
   ThrCSUnlock(&lock);
-  EXPECT_DEATH(ThrCSUnlock(&lock), "");
+  EXPECT_DEATH(ThrCSUnlock(&lock), "ThrCSUnlock: PANIC: #unlock > #lock, tag: \"not set\"");
 }
 
 TEST(NamedLock, DoesNothingInSingleThreadedMode) {

@@ -55,11 +55,11 @@ struct DumpLine {
   std::string values;
   std::string characters;
 
-  void add(const char* format, unsigned value, unsigned first_printable) {
+  void add(const char* format, unsigned value, unsigned first_shown, unsigned last_shown) {
     char hexadecimal[8];
     std::snprintf(hexadecimal, sizeof hexadecimal, format, value);
     values += hexadecimal;
-    characters += value >= first_printable && value < 0x7F ? static_cast<char>(value) : '.';
+    characters += value >= first_shown && value <= last_shown ? static_cast<char>(value) : '.';
   }
 
   void send_filled(std::size_t values_width, std::size_t characters_width) {
@@ -118,7 +118,7 @@ void u16aux_dumpBytes(const void* bytes, std::size_t count) {
   const u8* next = static_cast<const u8*>(bytes);
   for (; count != 0;) {
     DumpLine line;
-    for (int i = 0; i < 16 && count != 0; i++, count--) line.add(" %02x", *next++, 0x21);
+    for (int i = 0; i < 16 && count != 0; i++, count--) line.add(" %02x", *next++, 0x21, 0x7E);
     line.send_filled(49, 16);
   }
 }
@@ -126,7 +126,7 @@ void u16aux_dumpBytes(const void* bytes, std::size_t count) {
 void u16aux_dumpUnits(const VEM_UC* units, std::size_t count) {
   for (; count != 0;) {
     DumpLine line;
-    for (int i = 0; i < 8 && count != 0; i++, count--) line.add(" %04x", *units++, 0x20);
+    for (int i = 0; i < 8 && count != 0; i++, count--) line.add(" %04x", *units++, 0x20, 0x7F);
     line.send_filled(42, 8);
   }
 }

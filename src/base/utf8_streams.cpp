@@ -1,5 +1,6 @@
 #include "base/utf8_streams.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <string>
 
@@ -9,7 +10,7 @@
 
 namespace {
 
-constexpr std::size_t kChunk = 506;  // a chunk that is longer is written before it grows further
+constexpr std::size_t kChunk = 512;  // units that are encoded and written at a time
 
 // How a reader's report names it.
 struct Reader {
@@ -146,13 +147,9 @@ std::size_t fwriteU16Ex(const VEM_UC* buffer, std::size_t size, std::size_t coun
   std::size_t left = total;
   std::size_t bytes = 0;
   while (left != 0) {
-    char chunk[kChunk + kLongestUnitForm];
-    char* end = chunk;
-    std::size_t units = 0;
-    while (units < left && end - chunk <= std::ptrdiff_t{kChunk}) {
-      end = encode_unit(buffer[units++], end);
-    }
-    const std::size_t length = static_cast<std::size_t>(end - chunk);
+    char chunk[kChunk * kLongestUnitForm];
+    const std::size_t units = std::min(left, kChunk);
+    const std::size_t length = static_cast<std::size_t>(encode_units(buffer, units, chunk) - chunk);
     const std::size_t written = std::fwrite(chunk, 1, length, stream);
     bytes += written;
     if (written != length) {

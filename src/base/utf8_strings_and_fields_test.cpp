@@ -61,6 +61,16 @@ TEST(Utf8Strings, FromUtf8) {
   }
 }
 
+TEST(Utf8Strings, MayBeConvertedOverTheirSource) {
+  // Three bytes a unit: written at once, they would run into the units still to be read.
+  VEM_UC units[16] = u"\u20AC\u20AD\u20AE\u20AF";
+  char* const bytes = reinterpret_cast<char*>(units);
+  EXPECT_EQ(Utf8FromU16StrTmp(bytes, sizeof units, nullptr, units), 0);
+  EXPECT_STREQ(bytes, "\u20AC\u20AD\u20AE\u20AF");
+  EXPECT_EQ(U16FromUtf8StrTmp(units, 16, nullptr, bytes), 0);
+  EXPECT_EQ(std::u16string(units), u"\u20AC\u20AD\u20AE\u20AF");
+}
+
 TEST(Utf8Strings, WithoutRoomNothingIsWritten) {
   char output = '-';
   u32 written = 99;

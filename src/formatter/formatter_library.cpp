@@ -3,6 +3,7 @@
 #include <climits>
 #include <cstring>
 
+#include "formatter/ascii_run.h"
 #include "formatter/format_engine.h"
 #include "formatter/formatter_interface.h"
 #include "formatter/scan_engine.h"
@@ -41,13 +42,19 @@ class StreamOutput {
     }
   }
   const VEM_UC* put_until(const VEM_UC* text, VEM_UC stop) {
-    const VEM_UC* start = text;
-    while (*text != stop && *text != 0) {
-      make_room(kLongestUnitForm);
-      char* next = next_;
-      const char* last = next + room() - kLongestUnitForm;
-      while (next <= last && *text != stop && *text != 0) next = encode_unit(*text++, next);
-      next_ = next;
+    const VEM_UC* const start = text;
+    for (;;) {
+      make_room(sizeof(u64));
+      const formatter::AsciiRun run = formatter::ascii_run(text, stop);
+      std::memcpy(next_, &run.bytes, sizeof run.bytes);
+      next_ += run.length;
+      text += run.length;
+      if (!run.ended) continue;
+      if (*text < 0x80) break;
+      for (; *text >= 0x80; text++) {
+        make_room(kLongestUnitForm);
+        next_ = encode_unit(*text, next_);
+      }
     }
     total_ += static_cast<u64>(text - start);
     return text;

@@ -23,7 +23,7 @@ namespace platform {
 
 struct Section {
   i32 state;  // SectionState
-  i32 depth;  // entries of the owner
+  i32 depth;  // entries of the owner beyond its first
   void* owner;
 };
 
@@ -54,11 +54,13 @@ inline void section_enter(Section* section) {
   }
   SECTION_NOTE(__tsan_mutex_post_lock(section, 0, 0));
   owner.store(thread_mark(), std::memory_order_relaxed);
-  section->depth = 1;
 }
 
 inline void section_leave(Section* section) {
-  if (--section->depth > 0) return;
+  if (section->depth > 0) {
+    --section->depth;
+    return;
+  }
   std::atomic_ref<void*>(section->owner).store(nullptr, std::memory_order_relaxed);
   SECTION_NOTE(__tsan_mutex_pre_unlock(section, 0));
   const std::atomic_ref<i32> state(section->state);
