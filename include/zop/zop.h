@@ -35,8 +35,8 @@ typedef char16_t VEM_UC; /* one UTF-16 unit */
  * table is emptied or deleted. It is aligned to 8 bytes when the line width is a multiple of 8.
  *
  * A table belongs to one thread at a time. A handle of 0 is an empty table that takes no lines.
- * When memory runs out while a table grows, the library reports an error in the application and
- * does not return; so it does for a line width of 0.
+ * When memory runs out while a table grows, the call does not return: the library ends the thread,
+ * or the whole program. A line width of 0 has the same effect.
  */
 typedef struct TABH* ITAB_H; /* an internal table; 0 = none */
 

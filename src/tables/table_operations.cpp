@@ -157,6 +157,8 @@ void* ox_tnewNoIdxUpdNoShareCheck(TABH* table, u32 n) { return ox_tnewNoIdxUpd(t
 
 void ox_tinsertKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key_line,
                    TablePosition* position) {
+  *position = {nullptr, kNone, kNone};
+  if (table == nullptr) return;
   tsvAppendBody(table, 1);
   if (table->body->index.hash == nullptr) {
     table->body->index.hash = ox_hsNew(0, table->first_block_lines);
@@ -166,7 +168,6 @@ void ox_tinsertKey(TABH* table, const TsvKeyComponent* keys, u32 count, const vo
   u32 slot = 0;
   int inserted = 0;
   ox_hsInsert(table, keys, count, key_line, &slot, &inserted);
-  *position = {nullptr, kNone, kNone};
   if (inserted) *position = {clear_line(table, slot), kNone, slot};
 }
 

@@ -35,7 +35,8 @@ void ox_tappendPos(TABH* table, TablePosition* position);
 void* ox_tnewNoIdxUpd(TABH* table, u32 n);
 void* ox_tnewNoIdxUpdNoShareCheck(TABH* table, u32 n);  // the same
 
-// Hashed tables: a line with this key, unless one exists (then the address is null).
+// Hashed tables: a line with this key, unless one exists (then the address is null). The caller
+// writes the whole line, with its key.
 void ox_tinsertKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key_line,
                    TablePosition* position);
 

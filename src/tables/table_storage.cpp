@@ -20,7 +20,7 @@ constexpr u32 kPageBytes = 8192;          // a page has at least these, a first 
 constexpr u32 kCapacityToDouble = 16384;  // from this capacity on the directory grows evenly
 
 void* allocate(u64 bytes, u8 fill, void* old = nullptr) {
-  return rstg_alloc_tagged(old, 0, 253, u"table_storage", bytes, fill);
+  return rstg_alloc_tagged(old, 0, 253, kSourceId, bytes, fill);
 }
 
 // A record that a header gets when it is first needed.
