@@ -82,13 +82,15 @@ bool fits(const VEM_UC* name, std::size_t units) {
 i32 wait_for(const VEM_UC* caller, NiHandle hdl, u32 what, i32 timeout, bool through_buffers) {
   NiHdlRec* const rec = network::valid_record(caller, hdl);
   if (rec == nullptr) return NIEINVAL;
+  const bool is_listening = rec->state == NI_LISTEN;
+  if (is_listening && what == SI_PEEK_WRITE) {
+    TRACE_ERROR(u"%s: invalid call for hdl %d", caller, hdl);
+    return NIETIMEOUT;
+  }
   if (through_buffers && rec->buf_ops != nullptr) {
     return rec->buf_ops->check(rec->buf_ext, timeout, nullptr, static_cast<i32>(what));
   }
-  if (rec->state != NI_LISTEN) return NiIPeek(hdl, &rec->sock, what, timeout);
-  if (what == SI_PEEK_READ) return NiIPeekListen(rec, timeout);
-  TRACE_ERROR(u"%s: invalid call for hdl %d", caller, hdl);
-  return NIETIMEOUT;
+  return is_listening ? NiIPeekListen(rec, timeout) : NiIPeek(hdl, &rec->sock, what, timeout);
 }
 
 }  // namespace

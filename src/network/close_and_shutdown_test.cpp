@@ -1,0 +1,75 @@
+#include "network/close_and_shutdown.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <latch>
+#include <thread>
+#include <vector>
+
+#include "network/network_calls.h"
+#include "network/test_peer.h"
+
+using network_test::TestPeer;
+
+namespace {
+
+NiHandle handle_to(TestPeer* peer) {
+  const TestPeer listener = TestPeer::listening();
+  TestPeer client = TestPeer::connected_to(listener.port());
+  *peer = listener.accept();
+  NiHdlRec* rec = nullptr;
+  EXPECT_EQ(NiCreateHandle(client.release(), &rec), 0);
+  NiSetStat(rec, NI_CONNECTED);
+  return NiRecToHdl(rec);
+}
+
+}  // namespace
+
+TEST(Close, OfAListenerTakesTheUncollectedConnectionAlong) {
+  u16 port = 0;
+  NiHandle listener = kNoHandle;
+  ASSERT_EQ(Ni2Listen(&port, &listener), 0);
+  const TestPeer peer = TestPeer::connected_to(NiHtons(port));
+  ASSERT_EQ(NiIAccept(NiHdlToRec(listener), 1000), 0);
+  const NiHdlRec* const accepted = NiHdlToRec(listener)->accepted.resolve();
+  EXPECT_EQ(NiCloseHandle(listener), 0);
+  EXPECT_TRUE(peer.at_end());
+  EXPECT_FALSE(accepted->in_use());
+}
+
+TEST(Close, ByManyThreadsHappensOnce) {
+  for (int round = 0; round < 20; ++round) {
+    TestPeer peer;
+    const NiHandle hdl = handle_to(&peer);
+    std::latch together(4);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] {
+        together.arrive_and_wait();
+        NiHdlRec* rec = NiHdlToRec(hdl);
+        EXPECT_EQ(NiICloseHandle(&rec), 0);
+        EXPECT_EQ(rec, nullptr);
+      });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_TRUE(peer.at_end());
+    NiHdlRec* next[2];
+    for (NiHdlRec*& rec : next) ASSERT_EQ(NiCreateHandle(-1, &rec), 0);
+    EXPECT_NE(next[0], next[1]) << "the number was given back twice";
+    for (NiHdlRec*& rec : next) NiICloseHandle(&rec);
+  }
+}
+
+TEST(Shutdown, EndsOneDirection) {
+  TestPeer peer;
+  const NiHandle hdl = handle_to(&peer);
+  EXPECT_EQ(NiShutdownHandle(hdl, 3), NIEINVAL);
+  EXPECT_EQ(NiShutdownHandle(hdl, 1), 0);
+  EXPECT_TRUE(peer.at_end());
+  peer.send(network_test::message("still heard"));
+  char buffer[100];
+  i32 received = 0;
+  EXPECT_EQ(NiRead(hdl, buffer, sizeof buffer, 1000, &received), 0);
+  EXPECT_EQ(received, 11);
+}

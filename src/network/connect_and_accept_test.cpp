@@ -1,0 +1,152 @@
+#include "network/connect_and_accept.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "network/network_calls.h"
+#include "network/network_settings.h"
+#include "network/test_peer.h"
+#include "trace/error_record.h"
+
+using network_test::message;
+using network_test::TestPeer;
+using std::string;
+
+namespace {
+
+// A listening handle, with its port in network order.
+struct Listener {
+  Listener() {
+    u16 host_port = 0;
+    EXPECT_EQ(Ni2Listen(&host_port, &hdl), 0);
+    port = NiHtons(host_port);
+    rec = NiHdlToRec(hdl);
+  }
+  NiHandle hdl = kNoHandle;
+  u16 port = 0;
+  NiHdlRec* rec = nullptr;
+};
+
+i32 connect(u16 port, i32 timeout, NiHdlRec** rec, u8 allow_pending = 0) {
+  return NiIConnect(&kLoopbackAddress, port, timeout, allow_pending, rec);
+}
+
+i64 milliseconds_since(i64 start_ns) { return (platform::monotonic_ns() - start_ns) / 1'000'000; }
+
+// A listener whose queue is full: further connects get no answer.
+struct FullListener {
+  FullListener() {
+    for (int i = 0; i < 2; ++i) waiting.push_back(TestPeer::connected_to(listener.port()));
+  }
+  TestPeer listener = TestPeer::listening(1);
+  std::vector<TestPeer> waiting;
+};
+
+}  // namespace
+
+TEST(Connect, ReachesAListener) {
+  const Listener listener;
+  NiHdlRec* client = nullptr;
+  ASSERT_EQ(connect(listener.port, 1000, &client), 0);
+  EXPECT_EQ(client->state, u32{NI_CONNECTED});
+  EXPECT_TRUE(client->flags & NI_PARTNER_LOCAL);
+  EXPECT_EQ(connect(listener.port, 1000, &client), 0) << "is connected already";
+
+  ASSERT_EQ(NiIAccept(listener.rec, 1000), 0);
+  const NiHdlRec* const server = listener.rec->accepted.resolve();
+  ASSERT_NE(server, nullptr);
+  EXPECT_EQ(server->state, u32{NI_CONNECTED});
+  EXPECT_EQ(server->peer_addr, kLoopbackAddress);
+  EXPECT_EQ(NiIAccept(listener.rec, 1000), 0) << "the one that waits comes first";
+  EXPECT_EQ(listener.rec->accepted.resolve(), server);
+  EXPECT_EQ(connect(listener.port, 0, const_cast<NiHdlRec**>(&listener.rec)), NIEINTERN);
+}
+
+TEST(Connect, KeepsToItsTimeOnAHandleInBlockingMode) {
+  const FullListener full;
+  const i64 start = platform::monotonic_ns();
+  NiHdlRec* client = nullptr;
+  EXPECT_EQ(connect(full.listener.port(), 30, &client), NIETIMEOUT);
+  EXPECT_LT(milliseconds_since(start), 1000);
+  EXPECT_EQ(client->state, u32{NI_INITIAL});
+  EXPECT_EQ(NiICloseHandle(&client), 0);
+}
+
+TEST(Connect, CanStayPendingAndBeFinishedByAWrite) {
+  FullListener full;
+  NiHdlRec* client = nullptr;
+  ASSERT_EQ(connect(full.listener.port(), 10, &client, 1), NIECONN_PENDING);
+  EXPECT_EQ(client->state, u32{NI_CONN_WAIT});
+  i32 written = 0;
+  EXPECT_EQ(NiWrite(NiRecToHdl(client), "hello", 5, 10, &written), NIETIMEOUT);
+
+  const TestPeer first = full.listener.accept();
+  const TestPeer second = full.listener.accept();
+  EXPECT_EQ(NiWrite(NiRecToHdl(client), "hello", 5, 5000, &written), 0);
+  EXPECT_EQ(client->state, u32{NI_CONNECTED});
+  EXPECT_EQ(full.listener.accept().receive(9), message("hello"));
+}
+
+TEST(Connect, TakesALocalPortOfTheRangeWhenToldTo) {
+  const Listener listener;
+  ni_settings.local_address = kLoopbackAddress;
+  NiHdlRec* client = nullptr;
+  ASSERT_EQ(connect(listener.port, 1000, &client), 0);
+  platform::SocketAddress local;
+  ASSERT_EQ(platform::socket_name(client->sock.socket, &local), 0);
+  EXPECT_GE(NiNtohs(local.port), 10000);
+}
+
+TEST(Accept, IsNotHarmedByClientsThatGaveUp) {
+  const Listener listener;
+  for (int i = 0; i < 3; ++i) TestPeer::connected_to(listener.port).reset();
+  const TestPeer good = TestPeer::connected_to(listener.port);
+  good.send(message("hello"));
+
+  NiHandle server = kNoHandle;
+  string received;
+  while (received.empty()) {
+    u32 partner = 0;
+    ASSERT_EQ(NiAccept(listener.hdl, 1000, &server, &partner), 0);
+    EXPECT_EQ(partner, kLoopbackAddress);
+    char buffer[100];
+    i32 size = 0;
+    const i32 rc = NiRead(server, buffer, sizeof buffer, 1000, &size);
+    ASSERT_TRUE(rc == 0 || rc == NIECONN_BROKEN);
+    if (rc == 0) received.assign(buffer, static_cast<std::size_t>(size));
+    EXPECT_EQ(NiCloseHandle(server), 0);
+  }
+  EXPECT_EQ(received, "hello");
+  EXPECT_EQ(NiAccept(listener.hdl, 10, &server, nullptr), NIETIMEOUT);
+  EXPECT_EQ(server, kNoHandle);
+  EXPECT_EQ(NiAccept(listener.hdl, 10, nullptr, nullptr), NIEINVAL);
+}
+
+TEST(Accept, WorksAgainOnceThereIsAFreeHandle) {
+  ASSERT_EQ(NiInit3(3), 0);  // two handles: the listener and one connection
+  const Listener listener;
+  const TestPeer first = TestPeer::connected_to(listener.port);
+  NiHandle server = kNoHandle;
+  NiHandle none = kNoHandle;
+  ASSERT_EQ(NiAccept(listener.hdl, 1000, &server, nullptr), 0);
+  const TestPeer refused = TestPeer::connected_to(listener.port);
+  EXPECT_EQ(NiAccept(listener.hdl, 1000, &none, nullptr), NIEINVAL);
+  EXPECT_TRUE(refused.at_end());
+
+  ASSERT_EQ(NiCloseHandle(server), 0);
+  const TestPeer next = TestPeer::connected_to(listener.port);
+  EXPECT_EQ(NiAccept(listener.hdl, 1000, &server, nullptr), 0);
+}
+
+TEST(OwnAddress, MustLeadBackToThisHost) {
+  u32 address = 0;
+  EXPECT_EQ(NiMyAdrCheck(u"127.0.0.1", &address), 0);
+  EXPECT_EQ(address, kLoopbackAddress);
+  EXPECT_EQ(NiMyAdrVerify(u"127.0.0.1", &address), NIEMYHOST_VERIFY);
+  EXPECT_EQ(std::u16string(ErrGetFld(ERR_FLD_ERROR)), u"verify own hostname (127.0.0.1) failed");
+  EXPECT_EQ(NiMyAdrVerify(u"127.0.0.2", &address), 0);
+  EXPECT_EQ(NiMyAdrCheck(u"192.0.2.1", &address), NIEMYHOST_VERIFY);
+  EXPECT_EQ(NiMyAdrCheck(std::u16string(64, u'a').c_str(), &address), NIEINVAL);
+}

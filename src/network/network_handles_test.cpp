@@ -1,0 +1,132 @@
+#include "network/network_handles.h"
+
+#include <gtest/gtest.h>
+
+#include <latch>
+#include <thread>
+#include <vector>
+
+#include "network/buffered_handles.h"
+#include "network/network_calls.h"
+#include "network/test_peer.h"
+
+using network_test::TestPeer;
+
+namespace {
+
+NiHandle new_handle(i32 socket = -1) {
+  NiHdlRec* rec = nullptr;
+  EXPECT_EQ(NiCreateHandle(socket, &rec), 0);
+  return NiRecToHdl(rec);
+}
+
+}  // namespace
+
+TEST(NetworkHandles, ReuseTheNumberThatWasGivenBackLast) {
+  for (NiHandle expected = 1; expected <= 7; ++expected) EXPECT_EQ(new_handle(), expected);
+  EXPECT_EQ(NiCloseHandle(3), 0);
+  EXPECT_EQ(NiCloseHandle(5), 0);
+  EXPECT_EQ(new_handle(), 5);
+  EXPECT_EQ(new_handle(), 3);
+  EXPECT_EQ(new_handle(), 8);
+}
+
+TEST(NetworkHandles, AFullTableClosesTheSocketThatGetsNoHandle) {
+  ASSERT_EQ(NiInit3(2), 0);
+  EXPECT_EQ(new_handle(), 1);
+  const TestPeer listener = TestPeer::listening();
+  TestPeer client = TestPeer::connected_to(listener.port());
+  const TestPeer partner = listener.accept();
+
+  NiHdlRec* rec = nullptr;
+  EXPECT_EQ(NiCreateHandle(client.release(), &rec), NIEINVAL);
+  EXPECT_TRUE(partner.at_end());
+}
+
+TEST(NetworkHandles, TheLayerRunsUntilItsLastUserLeaves) {
+  EXPECT_EQ(NiInit3(0), NIEINVAL);
+  EXPECT_EQ(NiInit3(NI_FD_SETSIZE + 1), NIEINVAL);
+  EXPECT_EQ(NiInit2(-1), NIEINVAL);
+  EXPECT_EQ(NiThrInit(), NI_ALREADY);
+
+  EXPECT_EQ(NiInit3(NI_FD_SETSIZE), 0);
+  EXPECT_EQ(NiInit3(5), NI_ALREADY);
+  EXPECT_EQ(NiInit2(5), 0);
+  EXPECT_EQ(NiInit(), 0);
+  EXPECT_EQ(ni_max_hdls, static_cast<i32>(NI_FD_SETSIZE));
+  for (int user = 0; user < 3; ++user) EXPECT_EQ(NiExit(), 0);
+  EXPECT_EQ(NiThrInit(), 0);
+  EXPECT_EQ(NiExit(), 0);
+  EXPECT_EQ(NiThrInit(), NI_ALREADY);
+  EXPECT_EQ(NiExit(), NI_ALREADY);
+
+  EXPECT_EQ(NiInit(), 0);  // and can be started again, however often it was stopped
+  EXPECT_EQ(ni_max_hdls, 2048);
+}
+
+TEST(NetworkHandles, StoppingClosesOpenHandlesAndStartsNothing) {
+  ASSERT_EQ(NiInit(), 0);
+  u16 port = 0;
+  NiHandle listener = kNoHandle;
+  ASSERT_EQ(Ni2Listen(&port, &listener), 0);  // has a buffered extension
+  const TestPeer peer = TestPeer::connected_to(NiHtons(port));
+  ASSERT_EQ(NiIAccept(NiHdlToRec(listener), 1000), 0);
+  const NiHandle unconnected = new_handle();
+
+  EXPECT_EQ(NiExit(), 0);
+  EXPECT_TRUE(peer.at_end());
+  EXPECT_EQ(network::buffered_handles, nullptr);
+  EXPECT_EQ(NiExit(), NI_ALREADY) << "the stop has started the layer again";
+  EXPECT_EQ(NiCloseHandle(listener), NIEINVAL);
+  EXPECT_EQ(NiCloseHandle(unconnected), NIEINVAL);
+}
+
+TEST(NetworkHandles, SeveralThreadsCanBeTheFirstUser) {
+  constexpr int kThreads = 8;
+  std::latch together(kThreads);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&together] {
+      together.arrive_and_wait();
+      const NiHandle hdl = new_handle();
+      EXPECT_GT(hdl, 0);
+      EXPECT_NE(NiIGetThrGlob(), nullptr);
+      u32 address = 0;
+      EXPECT_EQ(NiHostToAddr(u"127.0.0.1", &address), 0);
+      EXPECT_EQ(address, kLoopbackAddress);
+      EXPECT_EQ(NiCloseHandle(hdl), 0);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(NiExit(), 0);  // together they are one user
+  EXPECT_EQ(NiExit(), NI_ALREADY);
+}
+
+TEST(NetworkHandles, AReferenceDoesNotFollowTheNumberToAnotherConnection) {
+  const NiHandle hdl = new_handle();
+  const NiHdlRef reference = NiHdlRef::to(NiHdlToRec(hdl));
+  EXPECT_EQ(reference.resolve(), NiHdlToRec(hdl));
+  NiCloseHandle(hdl);
+  EXPECT_EQ(reference.resolve(), nullptr);
+  EXPECT_EQ(new_handle(), hdl);
+  EXPECT_EQ(reference.resolve(), nullptr);
+  EXPECT_EQ(NiHdlRef().resolve(), nullptr);
+}
+
+TEST(NetworkHandles, FindSocketAndHandleFromEachOther) {
+  TestPeer listener = TestPeer::listening();
+  const i32 socket = listener.release();
+  const NiHandle hdl = new_handle(socket);
+  i32 found_socket = 0;
+  EXPECT_EQ(NiHdlToSock(hdl, &found_socket), 0);
+  EXPECT_EQ(found_socket, socket);
+  NiHandle found = kNoHandle;
+  EXPECT_EQ(NiSockToHdl(socket, &found), 0);
+  EXPECT_EQ(found, hdl);
+
+  NiCloseHandle(hdl);
+  EXPECT_EQ(NiHdlToSock(hdl, &found_socket), NIEINVAL);
+  EXPECT_EQ(found_socket, -1);
+  EXPECT_EQ(NiSockToHdl(socket, &found), NIEINVAL);
+  EXPECT_EQ(found, kNoHandle);
+}

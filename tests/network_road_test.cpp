@@ -1,0 +1,217 @@
+// The whole road of a connection: connect, wait for many handles, read, write, close. The server is
+// one thread that echoes what its clients send, as a program of a user would.
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <iterator>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "network/buffered_connect.h"
+#include "network/network_calls.h"
+#include "network/test_peer.h"
+#include "network/wait_for_sockets.h"
+
+using network_test::message;
+using network_test::TestPeer;
+using std::string;
+
+namespace {
+
+class HandleSet {
+ public:
+  void add(NiHandle hdl) {
+    ++mask_.hdl_count;
+    word(hdl) |= bit(hdl);
+  }
+  void remove(NiHandle hdl) {
+    --mask_.hdl_count;
+    word(hdl) &= ~bit(hdl);
+  }
+  bool has(NiHandle hdl) { return (word(hdl) & bit(hdl)) != 0; }
+  NI_MASK_T* mask() { return &mask_; }
+
+ private:
+  static u32 bit(NiHandle hdl) { return 1u << (hdl % 32); }
+  u32& word(NiHandle hdl) { return mask_.words[hdl / 32]; }
+  NI_MASK_T mask_ = {};
+};
+
+// Sends every message back. A client whose connection fails loses it, and nobody else does.
+class EchoServer {
+ public:
+  EchoServer() {
+    EXPECT_EQ(NiBuf2Listen(&port, &listener_), 0);
+    handles_.add(listener_);
+    thread_ = std::thread([this] {
+      while (!stop_) serve();
+    });
+  }
+  ~EchoServer() {
+    stop_ = true;
+    thread_.join();
+    for (NiHandle hdl = 0; hdl < ni_max_hdls; ++hdl) {
+      if (handles_.has(hdl)) NiCloseHandle(hdl);
+    }
+  }
+
+  u16 port = 0;  // in host order
+
+ private:
+  void serve() {
+    HandleSet ready = handles_;
+    if (NiISelectImpl(ready.mask(), nullptr, 20) != 0) return;
+    for (NiHandle hdl = 0; hdl < ni_max_hdls; ++hdl) {
+      if (!ready.has(hdl)) continue;
+      if (hdl == listener_) {
+        accept();
+      } else if (!echo(hdl)) {
+        handles_.remove(hdl);
+        NiCloseHandle(hdl);
+      }
+    }
+  }
+  void accept() {
+    NiHandle client = kNoHandle;
+    if (NiAccept(listener_, 0, &client, nullptr) == 0) handles_.add(client);
+  }
+  bool echo(NiHandle hdl) {
+    i32 length = 0;
+    i32 written = 0;
+    const i32 rc = NiRead(hdl, buffer_.data(), static_cast<i32>(buffer_.size()), 0, &length);
+    if (rc == NIETIMEOUT || rc == NIEPING) return true;
+    return rc == 0 && NiWrite(hdl, buffer_.data(), length, 0, &written) == 0;
+  }
+
+  NiHandle listener_ = kNoHandle;
+  HandleSet handles_;
+  string buffer_ = string(1 << 20, ' ');
+  std::atomic<bool> stop_ = false;
+  std::thread thread_;
+};
+
+// Whether a message comes back as it was sent.
+bool is_echoed(NiHandle hdl, const string& body) {
+  i32 length = 0;
+  string answer(body.size() + 1, ' ');
+  if (NiWrite(hdl, body.data(), static_cast<i32>(body.size()), 5000, &length) != 0) return false;
+  if (NiRead(hdl, answer.data(), static_cast<i32>(answer.size()), 5000, &length) != 0) return false;
+  return answer.substr(0, static_cast<std::size_t>(length)) == body;
+}
+
+using Connect = i32 (*)(const u32* address, u16 port, i32 timeout, NiHandle* hdl);
+
+std::ptrdiff_t open_descriptors() {
+  const std::filesystem::directory_iterator all("/proc/self/fd");
+  return std::distance(begin(all), end(all));
+}
+
+}  // namespace
+
+TEST(NetworkRoad, LeadsToTheServerAndBack) {
+  const EchoServer server;
+  for (const Connect connect : {Ni2Connect, NiBuf2Connect}) {
+    NiHandle hdl = kNoHandle;
+    ASSERT_EQ(connect(&kLoopbackAddress, server.port, 5000, &hdl), 0);
+    for (const std::size_t size : {1, 0, 8, 1000, 1'000'000, 3}) {
+      EXPECT_TRUE(is_echoed(hdl, string(size, 'm'))) << size;
+    }
+    EXPECT_EQ(NiCheck(hdl, 5000), 0);
+    char answer[8];
+    i32 length = 0;
+    EXPECT_EQ(NiRead(hdl, answer, sizeof answer, 5000, &length), NIEPING);
+    EXPECT_TRUE(is_echoed(hdl, "still there"));
+    EXPECT_EQ(NiCloseHandle(hdl), 0);
+  }
+}
+
+TEST(NetworkRoad, CarriesManyThreadsAtOnce) {
+  const EchoServer server;
+  std::vector<std::thread> clients;
+  for (int client = 0; client < 6; ++client) {
+    clients.emplace_back([&server, client] {
+      const string body(static_cast<std::size_t>(client) * 700 + 1,
+                        static_cast<char>('a' + client));
+      for (int round = 0; round < 25; ++round) {
+        const Connect connect = round % 2 == 0 ? Ni2Connect : NiBuf2Connect;
+        NiHandle hdl = kNoHandle;
+        ASSERT_EQ(connect(&kLoopbackAddress, server.port, 5000, &hdl), 0);
+        EXPECT_TRUE(is_echoed(hdl, body));
+        EXPECT_EQ(NiCloseHandle(hdl), 0);
+      }
+    });
+  }
+  for (std::thread& client : clients) client.join();
+}
+
+TEST(NetworkRoad, ABadPeerHarmsNobodyElse) {
+  const EchoServer server;
+  NiHandle good = kNoHandle;
+  ASSERT_EQ(NiBuf2Connect(&kLoopbackAddress, server.port, 5000, &good), 0);
+  ASSERT_TRUE(is_echoed(good, "first"));
+  const std::ptrdiff_t descriptors = open_descriptors();
+
+  const string lying_report = string("NI_RTERR\0\x25\x08\0", 12) + string(4, '\0') +
+                              string("\xff\xff\xff\xff", 4) + string(4, '\0');
+  const string pass_request =
+      string("NI_RTERR\0\x25\x08\0", 12) + string(8, '\0') + "abc" + string(4, '\0');
+  const string attacks[] = {
+      "",
+      string("\0\0", 2),                  // half a header
+      string("\xff\xff\xff\xff", 4),      // a negative length
+      string("\x7f\xff\xff\xff", 4),      // 2 GB
+      string("\0\x7f\xff\xff", 4) + "x",  // 8 MB that never come
+      message(lying_report),
+      message(pass_request),
+      message(string("NI_PONG\0", 8)),
+      message("NI_ROUTE"),
+  };
+  for (const string& attack : attacks) {
+    SCOPED_TRACE(testing::PrintToString(attack));
+    for (const bool is_rude : {false, true}) {
+      TestPeer bad = TestPeer::connected_to(NiHtons(server.port));
+      bad.send(attack);
+      EXPECT_TRUE(is_echoed(good, "while the bad one is there"));
+      if (is_rude) bad.reset();
+    }
+    EXPECT_TRUE(is_echoed(good, "when it is gone"));
+    NiHandle next = kNoHandle;
+    ASSERT_EQ(Ni2Connect(&kLoopbackAddress, server.port, 5000, &next), 0);
+    EXPECT_TRUE(is_echoed(next, "and for a new one"));
+    EXPECT_EQ(NiCloseHandle(next), 0);
+  }
+  for (int i = 0; i < 500 && open_descriptors() > descriptors; ++i) platform::sleep_ms(10);
+  EXPECT_EQ(open_descriptors(), descriptors);
+  EXPECT_EQ(NiCloseHandle(good), 0);
+}
+
+TEST(NetworkRoad, EndsForAllWhenTheLayerStops) {
+  ASSERT_EQ(NiInit(), 0);
+  u16 port = 0;
+  NiHandle listener = kNoHandle;
+  ASSERT_EQ(NiBuf2Listen(&port, &listener), 0);
+  std::vector<TestPeer> peers;
+  for (int i = 0; i < 5; ++i) {
+    peers.push_back(TestPeer::connected_to(NiHtons(port)));
+    NiHandle server = kNoHandle;
+    ASSERT_EQ(NiAccept(listener, 5000, &server, nullptr), 0);
+    i32 written = 0;
+    EXPECT_EQ(NiWrite(server, "hello", 5, 0, &written), 0);
+  }
+  peers.push_back(TestPeer::connected_to(NiHtons(port)));  // not accepted yet
+
+  EXPECT_EQ(NiExit(), 0);
+  EXPECT_EQ(NiExit(), NI_ALREADY);
+  for (int i = 0; i < 5; ++i) {
+    const TestPeer& peer = peers[static_cast<std::size_t>(i)];
+    EXPECT_EQ(peer.receive(9), message("hello"));
+    EXPECT_TRUE(peer.at_end());
+  }
+  const EchoServer server;  // starts the layer again
+  NiHandle hdl = kNoHandle;
+  ASSERT_EQ(Ni2Connect(&kLoopbackAddress, server.port, 5000, &hdl), 0);
+  EXPECT_TRUE(is_echoed(hdl, "again"));
+}
