@@ -10,6 +10,7 @@
 #include "network/network_calls.h"
 #include "network/network_handles.h"
 #include "network/own_addresses.h"
+#include "trace/error_record.h"
 
 using network::AddressText;
 using network::PortText;
@@ -137,6 +138,11 @@ void NiTrcSockAddr(const platform::SocketAddress& address, const VEM_UC* label) 
   }
   TRACE(2, u"%s host %s, port %s, fam %d (low adr..high adr)\n", label, host,
         PortText(address.port).text, address.family);
+}
+
+void network::name_partner_in_error(u32 address, u16 port) {
+  ErrReplace(ERR_FLD_ERROR, NiTxt(NIECONN_REFUSED), NiIAddrToHost(&address, 0, 1),
+             NiINoToServ(port, 1));
 }
 
 // ---- Routes without their passwords ----------------------------------------------------------

@@ -44,4 +44,7 @@ struct PortText {  // the long form
   VEM_UC text[12];
 };
 
+// Puts host and service of a partner that was not reached into the thread's error text.
+void name_partner_in_error(u32 address, u16 port);
+
 }  // namespace network

@@ -4,7 +4,6 @@
 
 #include "network/address_texts.h"
 #include "network/buffered_connect.h"
-#include "network/datagrams.h"
 #include "network/network_calls.h"
 #include "network/network_settings.h"
 #include "network/own_addresses.h"

@@ -8,6 +8,13 @@
 
 // ---- Datagram handles ------------------------------------------------------------------------
 i32 NiDgHdlCreate(NiHandle* hdl);
+// Fix the handle's partner, or its own address. Without a host that is 0.0.0.0, any address; port
+// 65535 binds to a free one of the range.
+i32 NiDgHdlConnect(NiHandle hdl, u32 address, u16 port);
+i32 NiDgHdlConnectName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service);
+i32 NiDgHdlBind(NiHandle hdl, u32 address, u16 port);
+i32 NiDgHdlBindName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service);
+
 i32 NiDgHdlSendTo(NiHandle hdl, u32 address, u16 port, const void* data, i32 length,
                   i32* sent);  // sent may be null, here and in the next two
 i32 NiDgHdlSendToName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service, const void* data,
@@ -29,14 +36,18 @@ i32 NiIDgBind(u16* port);
 i32 NiIDgReceive(u8** data, u32* length, i32 timeout);
 i32 NiIDgSend(const void* data, i32 length, const u32* address, u16 port);
 
+// ---- For the room ----------------------------------------------------------------------------
 namespace network {
 
-constexpr u8 kWakeup = 'v';  // the one byte of a wake-up datagram
-
-// A new datagram handle with its socket. caller: names the operation in traces and errors.
+// A new handle with a datagram socket, in state NI_INITIAL. caller names the operation in traces.
 i32 make_datagram_handle(const VEM_UC* caller, NiHdlRec** rec);
 
-// Puts the names of a partner that was not reached into the thread's error text.
-void name_partner_in_error(u32 address, u16 port);
+// Where a host and a service are. Without a host *address stays as it is. NIEINVAL for names that
+// are too long or unknown.
+i32 find_destination(const VEM_UC* caller, const VEM_UC* host, const VEM_UC* service, u32* address,
+                     u16* port);
+
+// Fixes the partner of the socket. After NIECONN_REFUSED the thread's error text names it.
+i32 connect_datagrams(NiHdlRec* rec, u32 address, u16 port, const VEM_UC* label);
 
 }  // namespace network

@@ -4,7 +4,6 @@
 
 #include "network/address_texts.h"
 #include "network/connect_and_accept.h"
-#include "network/datagrams.h"
 #include "network/name_lookup_cache.h"
 #include "network/network_calls.h"
 #include "network/network_handles.h"
@@ -96,31 +95,6 @@ i32 search_port(NiHdlRec* rec, u16* port, const u32* address) {
   }
   TRACE_ERROR(u"%s: no free port within min %d max %d", u"NiBind", min, max);
   return NI_FAILURE(NIENOFREEPORT, u"%s: no free port within min %d max %d", u"NiBind", min, max);
-}
-
-// ---- Datagram handles ------------------------------------------------------------------------
-NiHdlRec* datagram_record(const VEM_UC* caller, NiHandle hdl) {
-  NiHdlRec* const rec = network::valid_record(caller, hdl);
-  if (rec == nullptr || rec->conn_kind == NI_KIND_DATAGRAM) return rec;
-  TRACE_ERROR(u"%s: invalid hdl %d", caller, hdl);
-  NI_FAILURE(NIEINVAL, u"%s: invalid hdl %d", caller, hdl);
-  return nullptr;
-}
-
-i32 resolve(const VEM_UC* caller, const VEM_UC* host, const VEM_UC* service, u32* address,
-            u16* port) {
-  *address = 0;
-  if (host != nullptr && *host != u'\0' && NiHsiGetHostAddr(host, address, NI_LOOKUP) != 0) {
-    TRACE_ERROR(u"%s: invalid hostname %s", caller, host);
-    return NI_FAILURE(NIEINVAL, u"%s: invalid hostname %s", caller, host);
-  }
-  const std::size_t length = service != nullptr ? std::u16string_view(service).size() : 0;
-  if (length == 0 || length >= 32 || NiHsiGetServNo(service, port, NI_LOOKUP) != 0) {
-    const VEM_UC* const shown = service != nullptr ? service : u"";
-    TRACE_ERROR(u"%s: invalid service %s", caller, shown);
-    return NI_FAILURE(NIEINVAL, u"%s: invalid service %s", caller, shown);
-  }
-  return 0;
 }
 
 }  // namespace
@@ -237,40 +211,4 @@ i32 NiIBind(NiHdlRec* rec, u16* port, const u32* address, u8 named) {
     ErrReplace(ERR_FLD_ERROR, NiTxt(rc), AddressText(local.ipv4).text);
   }
   return rc;
-}
-
-// ---- Datagram handles ------------------------------------------------------------------------
-
-i32 NiDgHdlConnect(NiHandle hdl, u32 address, u16 port) {
-  NiHdlRec* const rec = datagram_record(u"NiDgHdlConnect", hdl);
-  if (rec == nullptr) return NIEINVAL;
-  const i32 rc = NiPConnect(&rec->sock, {.port = port, .ipv4 = address}, 0);
-  if (rc != 0) {
-    if (rc == NIECONN_REFUSED) network::name_partner_in_error(address, port);
-    TRACE_ERROR(u"%s: NiPConnect rc=%d", u"NiDgHdlConnect", rc);
-    return rc;
-  }
-  rec->peer_port = port;
-  rec->peer_addr = address;
-  NiSetStat(rec, NI_CONNECTED);
-  return 0;
-}
-
-i32 NiDgHdlConnectName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service) {
-  u32 address = 0;
-  u16 port = 0;
-  const i32 rc = resolve(u"NiDgHdlConnectName", host, service, &address, &port);
-  return rc != 0 ? rc : NiDgHdlConnect(hdl, address, port);
-}
-
-i32 NiDgHdlBind(NiHandle hdl, u32 address, u16 port) {
-  NiHdlRec* const rec = datagram_record(u"NiDgHdlBind", hdl);
-  return rec != nullptr ? NiBind(rec, &port, &address, 0) : NIEINVAL;
-}
-
-i32 NiDgHdlBindName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service) {
-  u32 address = 0;
-  u16 port = 0;
-  const i32 rc = resolve(u"NiDgHdlBindName", host, service, &address, &port);
-  return rc != 0 ? rc : NiDgHdlBind(hdl, address, port);
 }

@@ -1,11 +1,12 @@
 // socket_setup.h
 // Sockets of handles: creation with the layer's options, blocking mode, binding to a port or to a
-// free one of the port range, partner and local address of datagram handles.
+// free one of the port range.
 //
 // Ports and addresses are in network byte order. Port 65535 asks for a free port of the range, 0
 // for one of the system's choice. An address is a pointer to an IPv4 address; null means any.
 #pragma once
 
+#include "network/datagrams.h"
 #include "network/network_records.h"
 
 constexpr u16 NI_PORT_SEARCH = 65535;
@@ -28,11 +29,3 @@ i32 NiBind(NiHdlRec* rec, u16* port, const u32* address, u8 listening);
 // One attempt: the step that NiBind repeats. named 1 (a port that someone asked for) lets the
 // address be used again soon after its last use, and records NIESERV_USED.
 i32 NiIBind(NiHdlRec* rec, u16* port, const u32* address, u8 named);
-
-// ---- Datagram handles ------------------------------------------------------------------------
-// Fix the partner, or the local address, of a datagram handle. A null or empty host name means
-// 0.0.0.0.
-i32 NiDgHdlConnect(NiHandle hdl, u32 address, u16 port);
-i32 NiDgHdlConnectName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service);
-i32 NiDgHdlBind(NiHandle hdl, u32 address, u16 port);
-i32 NiDgHdlBindName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service);

@@ -1,0 +1,156 @@
+#include "network/pass_connection.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "network/buffered_handles.h"
+#include "network/network_calls.h"
+#include "network/network_settings.h"
+#include "network/test_peer.h"
+
+namespace {
+
+using network_test::message;
+using network_test::TestPeer;
+
+NiHdlRec* connected_handle(TestPeer socket) {
+  NiHdlRec* rec;
+  EXPECT_EQ(NiCreateHandle(socket.release(), &rec), 0);
+  rec->sock.family = SI_AF_INET;
+  rec->sock.type = SI_SOCK_STREAM;
+  rec->conn_kind = NI_KIND_STREAM;
+  rec->flags |= NI_PARTNER_LOCAL;
+  NiSetStat(rec, NI_CONNECTED);
+  return rec;
+}
+
+// Both processes in one: the old owner and the new one with the connection between them, and a
+// connection of the old owner to a client.
+class PassConnection : public testing::Test {
+ protected:
+  PassConnection() {
+    const TestPeer listener = TestPeer::listening();
+    old_owner = connected_handle(TestPeer::connected_to(listener.port()));
+    new_owner = connected_handle(listener.accept());
+    client = TestPeer::connected_to(listener.port());
+    passed = connected_handle(listener.accept());
+    EXPECT_EQ(NiBufHdlInit(old_owner), 0);
+    EXPECT_EQ(NiBufHdlInit(new_owner), 0);
+  }
+  ~PassConnection() override { NiICloseAll(); }
+
+  // Lets both sides work until the new owner has the handle.
+  NiHandle take() {
+    NiHandle taken = kNoHandle;
+    for (int i = 0; i < 500 && taken == kNoHandle; ++i) {
+      NiPeek(NiRecToHdl(new_owner), 2);
+      NiPeek(NiRecToHdl(old_owner), 2);
+      char byte;
+      i32 read;
+      if (NiRead(NiRecToHdl(new_owner), &byte, 1, 0, &read) == NIEACCEPT) {
+        NiAccept(NiRecToHdl(new_owner), 2, &taken, nullptr);
+      }
+    }
+    EXPECT_NE(taken, kNoHandle);
+    NiPeek(NiRecToHdl(old_owner), 10);  // the new owner's confirmation
+    return taken;
+  }
+
+  i32 pass(u8 mirror) {
+    return NiSendHandleEx(NiRecToHdl(old_owner), NiRecToHdl(passed), 1000, mirror);
+  }
+
+  static std::string read_from(NiHandle hdl) {
+    char buffer[100];
+    i32 read = 0;
+    EXPECT_EQ(NiRead(hdl, buffer, sizeof buffer, 1000, &read), 0);
+    return std::string(buffer, static_cast<std::size_t>(read));
+  }
+
+  NiHdlRec* old_owner;
+  NiHdlRec* new_owner;
+  NiHdlRec* passed;
+  TestPeer client;
+};
+
+TEST_F(PassConnection, GivesTheConnectionAway) {
+  EXPECT_EQ(NiBufHdlInit(passed), 0);
+  ASSERT_EQ(pass(0), 0);
+  const NiHandle taken = take();
+  client.send(message("hello"));
+  EXPECT_EQ(read_from(taken), "hello");
+  EXPECT_EQ(NiHdlGetBlockmode(taken), 0);
+
+  char byte;
+  i32 read;
+  EXPECT_EQ(NiRead(NiRecToHdl(passed), &byte, 1, 0, &read), NIEPASSED);
+  EXPECT_EQ(NiCloseHandle(NiRecToHdl(passed)), 0);
+  client.send(message("still there"));
+  EXPECT_EQ(read_from(taken), "still there");
+
+  // The connection between the owners is free for messages again, and for the next handle.
+  EXPECT_EQ(NiWrite(NiRecToHdl(old_owner), "next", 4, 1000, &read), 0);
+  EXPECT_EQ(read_from(NiRecToHdl(new_owner)), "next");
+}
+
+TEST_F(PassConnection, KeepsItsModesWhenAsked) {
+  EXPECT_EQ(NiBufHdlInit(passed), 0);
+  passed->buf_ext->talkmode = RAW_IO;
+  ASSERT_EQ(pass(1), 0);
+  const NiHandle taken = take();
+  u32 talkmode = 0;
+  EXPECT_EQ(NiGetHdlParam(taken, NIBUF_TALKMODE, &talkmode), 0);
+  EXPECT_EQ(talkmode, RAW_IO);
+  EXPECT_EQ(NiHdlGetBlockmode(taken), 1);
+}
+
+TEST_F(PassConnection, PassesPlainHandles) {
+  ASSERT_EQ(pass(1), 0);
+  const NiHandle taken = take();
+  NiBufExt* extension;
+  EXPECT_EQ(NiIGetXhdl(taken, &extension), NIEINVAL);
+  client.send(message("plain"));
+  EXPECT_EQ(read_from(taken), "plain");
+}
+
+TEST_F(PassConnection, PassesListeningHandles) {
+  const TestPeer listener = TestPeer::listening();
+  const u16 port = listener.port();
+  passed = connected_handle(TestPeer::listening());
+  platform::SocketAddress address;
+  ASSERT_EQ(platform::socket_name(passed->sock.socket, &address), 0);
+  NiSetStat(passed, NI_LISTEN);
+  ASSERT_EQ(pass(0), 0);
+  const NiHandle taken = take();
+  EXPECT_NE(port, address.port);
+  const TestPeer late_client = TestPeer::connected_to(address.port);
+  NiHandle accepted;
+  ASSERT_EQ(NiAccept(taken, 1000, &accepted, nullptr), 0);
+  late_client.send(message("listened"));
+  EXPECT_EQ(read_from(accepted), "listened");
+}
+
+TEST_F(PassConnection, TalksToThisHostOnly) {
+  old_owner->flags &= ~NI_PARTNER_LOCAL;
+  EXPECT_EQ(pass(0), NIEINVAL);
+  EXPECT_EQ(NiSendHandleEx(NiRecToHdl(passed), NiRecToHdl(old_owner), 0, 0), NIEINVAL);
+}
+
+// The handle is closed before the new owner answers, and its number goes to another connection.
+TEST_F(PassConnection, NeverPassesAStrangersConnection) {
+  ASSERT_EQ(pass(0), 0);
+  const NiHandle number = NiRecToHdl(passed);
+  EXPECT_EQ(NiCloseHandle(number), 0);
+  const TestPeer listener = TestPeer::listening();
+  const TestPeer stranger = TestPeer::connected_to(listener.port());
+  ASSERT_EQ(NiRecToHdl(connected_handle(listener.accept())), number);
+  NiPeek(NiRecToHdl(new_owner), 100);
+  char byte;
+  i32 read;
+  EXPECT_EQ(NiRead(NiRecToHdl(old_owner), &byte, 1, 1000, &read), NIEINTERN);
+  stranger.send(message("mine"));
+  EXPECT_EQ(read_from(number), "mine");
+}
+
+}  // namespace

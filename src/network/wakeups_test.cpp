@@ -1,0 +1,100 @@
+#include "network/wakeups.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "network/close_and_shutdown.h"
+#include "network/datagrams.h"
+#include "network/network_calls.h"
+#include "network/network_handles.h"
+
+namespace {
+
+class Wakeups : public testing::Test {
+ protected:
+  Wakeups() {
+    EXPECT_EQ(NiWakeupOpen(&server), 0);
+    EXPECT_EQ(NiWakeupAttach(server, &client), 0);
+  }
+  ~Wakeups() override {
+    if (client != nullptr) NiWakeupDetach(&client);
+    if (server != nullptr) NiWakeupClose(&server);
+    NiICloseAll();
+  }
+
+  NiWakeupServerRec* server = nullptr;
+  NiWakeupClientRec* client = nullptr;
+};
+
+TEST_F(Wakeups, AreCounted) {
+  const NiHandle hdl = NiWakeupGetHdl(server);
+  i32 count = -1;
+  EXPECT_EQ(NiWakeupReceive(hdl, 1, &count), NIETIMEOUT);
+  EXPECT_EQ(count, 0);
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(NiWakeupExec(client), 0);
+  EXPECT_EQ(NiPeek(hdl, 1000), 0);
+  EXPECT_EQ(NiWakeupReceive(hdl, 0, &count), 0);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(NiWakeupReceive(hdl, 1, &count), 0);
+  EXPECT_EQ(count, 3);
+  EXPECT_EQ(NiWakeupReceive(hdl, 1, nullptr), NIETIMEOUT);
+}
+
+TEST_F(Wakeups, AreOneByteOnly) {
+  NiDgHdlSend(NiWakeupGetHdl(client), "vv", 2, nullptr);
+  EXPECT_EQ(NiWakeupReceive(NiWakeupGetHdl(server), 1, nullptr), NIETOO_BIG);
+  NiDgHdlSend(NiWakeupGetHdl(client), "w", 1, nullptr);
+  EXPECT_EQ(NiWakeupReceive(NiWakeupGetHdl(server), 1, nullptr), NIETOO_BIG);
+}
+
+TEST_F(Wakeups, OutliveTheirServer) {
+  NiWakeupClientRec* second = nullptr;
+  EXPECT_EQ(NiWakeupAttach(server, &second), 0);
+  EXPECT_EQ(NiWakeupGetClients(server), 2);
+  NiWakeupServerRec* const open = server;
+  EXPECT_EQ(NiWakeupOpen(&server), NIEINVAL);
+  EXPECT_EQ(server, open);
+  EXPECT_EQ(NiWakeupClose(&server), 0);
+  EXPECT_EQ(server, nullptr);
+  EXPECT_EQ(NiWakeupExec(client), NIECONN_BROKEN);
+  EXPECT_EQ(NiWakeupDetach(&client), 0);
+  EXPECT_EQ(NiWakeupExec(second), NIECONN_BROKEN);
+  EXPECT_EQ(NiWakeupDetach(&second), 0);
+  EXPECT_EQ(NiWakeupDetach(&second), NIEINVAL);
+  EXPECT_EQ(NiWakeupGetHdl(client), kNoHandle);
+}
+
+// The client's handle is closed, its number in use by someone else.
+TEST_F(Wakeups, NeverTouchAStrangersHandle) {
+  const NiHandle hdl = NiWakeupGetHdl(client);
+  EXPECT_EQ(NiCloseHandle(hdl), 0);
+  NiHandle stranger;
+  ASSERT_EQ(NiDgHdlCreate(&stranger), 0);
+  ASSERT_EQ(stranger, hdl);
+  EXPECT_EQ(NiWakeupExec(client), NIEINVAL);
+  EXPECT_EQ(NiWakeupDetach(&client), 0);
+  EXPECT_TRUE(nitab[stranger].in_use());
+}
+
+TEST_F(Wakeups, ComeFromManyThreads) {
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 4; ++t) {
+    threads.emplace_back([this] {
+      for (int i = 0; i < 20; ++i) {
+        NiWakeupClientRec* own = nullptr;
+        EXPECT_EQ(NiWakeupAttach(server, &own), 0);
+        EXPECT_EQ(NiWakeupExec(own), 0);
+        EXPECT_EQ(NiWakeupExec(client), 0);
+        EXPECT_EQ(NiWakeupDetach(&own), 0);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  i32 count;
+  EXPECT_EQ(NiWakeupReceive(NiWakeupGetHdl(server), 1, &count), 0);
+  EXPECT_EQ(count, 160);
+}
+
+}  // namespace
