@@ -119,7 +119,11 @@ struct SystemInfo {
 void system_info(SystemInfo* info);
 bool kill_process(u32 number);                    // at once
 void thread_times(i64* system_us, i64* user_us);  // processor times of the calling thread
-bool set_console_echo(bool on);                   // answers how it was; false without a console
+i64 process_time_us(u32 process);                 // of all its threads; -1 when it cannot be had
+// Lets a process run on the processors whose bits are set; 0, or an error in runtime numbers, ESRCH
+// when there is no such process.
+i32 set_process_affinity(u32 process, u64 processors);
+bool set_console_echo(bool on);  // answers how it was; false without a console
 
 // Asks another process of the same user, which listens under that name: sends the whole request and
 // fills the whole answer. false at once when nobody listens.
@@ -157,6 +161,9 @@ bool is_open(std::FILE* stream);   // false when its descriptor has been closed
 // The bytes written or read, or -1 and errno in runtime numbers.
 i64 write_descriptor(int descriptor, const void* buffer, std::size_t size);
 i64 read_descriptor(int descriptor, void* buffer, std::size_t size);
+enum class FileKind { kNone, kDirectory, kOther };
+FileKind file_kind(const char* path);
+bool free_disk_space(const char* path, u64* bytes);  // that users may take
 // The names in a directory, "." and ".." included; 0, or an error in runtime numbers.
 i32 read_directory(const char* path, std::vector<std::string>* names);
 

@@ -1,6 +1,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -54,6 +55,19 @@ i64 read_descriptor(int descriptor, void* buffer, std::size_t size) {
 bool is_open(std::FILE* stream) {
   const int descriptor = fileno(stream);
   return descriptor != -1 && fcntl(descriptor, F_GETFD) != -1;
+}
+
+FileKind file_kind(const char* path) {
+  struct stat status;
+  if (stat(path, &status) != 0) return FileKind::kNone;
+  return S_ISDIR(status.st_mode) ? FileKind::kDirectory : FileKind::kOther;
+}
+
+bool free_disk_space(const char* path, u64* bytes) {
+  struct statvfs volume;
+  if (statvfs(path, &volume) != 0) return false;
+  *bytes = u64{volume.f_bavail} * volume.f_frsize;
+  return true;
 }
 
 i32 read_directory(const char* path, std::vector<std::string>* names) {

@@ -1,10 +1,13 @@
+#include <sched.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <syslog.h>
 #include <termios.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
+#include <ctime>
 #include <fstream>
 #include <limits>
 
@@ -53,6 +56,34 @@ void thread_times(i64* system_us, i64* user_us) {
   getrusage(RUSAGE_THREAD, &usage);
   *system_us = microseconds(usage.ru_stime);
   *user_us = microseconds(usage.ru_utime);
+}
+
+i64 process_time_us(u32 process) {
+  clockid_t clock;
+  timespec used;
+  const bool known = process != 0 &&
+                     clock_getcpuclockid(static_cast<pid_t>(process), &clock) == 0 &&
+                     clock_gettime(clock, &used) == 0;
+  return known ? i64{used.tv_sec} * 1'000'000 + used.tv_nsec / 1000 : -1;
+}
+
+i32 set_process_affinity(u32 process, u64 processors) {
+  cpu_set_t set;
+  CPU_ZERO(&set);
+  for (u32 i = 0; i < 64; ++i) {
+    if ((processors >> i & 1) != 0) CPU_SET(i, &set);
+  }
+  // The system knows the processors of a thread only.
+  const std::string threads = "/proc/" + std::to_string(process) + "/task";
+  std::vector<std::string> numbers;
+  if (read_directory(threads.c_str(), &numbers) != 0) return ESRCH;
+  for (const std::string& number : numbers) {
+    const pid_t thread = std::atoi(number.c_str());  // 0 for "." and ".."
+    if (thread != 0 && sched_setaffinity(thread, sizeof set, &set) != 0 && errno != ESRCH) {
+      return runtime_error(errno);
+    }
+  }
+  return 0;
 }
 
 bool set_console_echo(bool on) {

@@ -1,0 +1,137 @@
+#include "base/process_utilities.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <iterator>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/formatted_text.h"
+#include "base/system_names.h"
+#include "base/text16.h"
+#include "base/utf8_strings_and_fields.h"
+#include "platform/platform.h"
+
+// ---- Arguments -------------------------------------------------------------------------------
+
+namespace {
+
+struct Arguments {
+  std::vector<std::u16string> texts;
+  std::vector<VEM_UC*> pointers;  // to the texts, and null
+};
+Arguments* arguments;
+
+}  // namespace
+
+VEM_UC** NTGetArgv(i32* count) {
+  if (arguments == nullptr) {
+    arguments = new Arguments;
+    for (const std::string& text : platform::process_arguments()) {
+      arguments->texts.push_back(text_from_system(text));
+    }
+    for (std::u16string& text : arguments->texts) arguments->pointers.push_back(text.data());
+    arguments->pointers.push_back(nullptr);
+  }
+  *count = static_cast<i32>(arguments->texts.size());
+  return arguments->pointers.data();
+}
+
+void NTFreeArgv() {
+  delete arguments;
+  arguments = nullptr;
+}
+
+// ---- Processors ------------------------------------------------------------------------------
+
+namespace {
+
+u64 processor_mask(std::u16string_view list) {
+  u64 mask = 0;
+  while (!list.empty()) {
+    const std::size_t end = std::min(list.find(u','), list.size());
+    u32 number = 0;
+    for (VEM_UC digit : list.substr(0, end)) {
+      const bool valid = digit >= u'0' && digit <= u'9' && number <= 64;
+      number = valid ? number * 10 + (digit - u'0') : 1000;
+    }
+    if (number >= 1 && number <= 64) mask |= u64{1} << (number - 1);
+    list.remove_prefix(std::min(end + 1, list.size()));
+  }
+  return mask;
+}
+
+}  // namespace
+
+i32 NTSetProcessCpu(u32 process, const VEM_UC* processors) {
+  if (processors == nullptr || *processors == 0) return 1;
+  const i32 error = platform::set_process_affinity(process, processor_mask(processors));
+  if (error == 0) return 1;
+  fprintfU16(stderr,
+             error == ESRCH ? u"[NTSetProcessCpu] Can't open process (PID:%d) (RC=%d)\n"
+                            : u"[NTSetProcessCpu] Can't set affinity mask (PID:%d) (RC=%d)\n",
+             process, error);
+  std::fflush(stderr);
+  return 0;
+}
+
+double NTGetProcessCpuTime(u32 process) {
+  return static_cast<double>(platform::process_time_us(process));
+}
+
+// ---- Waits -----------------------------------------------------------------------------------
+
+u32 NTWaitAlertable(ThrEvt* event, u32 timeout) {
+  return ThrEvtWait(event, timeout) == THR_ERR_TIMEOUT ? kWaitTimeout : 0;
+}
+
+u32 NTSleepMs(u32 milliseconds) {
+  do {
+    platform::sleep_ms(milliseconds);
+  } while (milliseconds == kThrForever);
+  return 0;
+}
+
+// ---- Settings and names ----------------------------------------------------------------------
+
+i32 NTGetDbmsKind() {
+  static const i32 kind = [] {
+    static constexpr struct {
+      std::string_view name;
+      i32 kind;
+    } kKinds[] = {{"db6", 1}, {"db2", 1}, {"ora", 2}, {"inf", 2}, {"ada", 2}};
+    const char* const value = platform::environment("DBMS_TYPE");
+    std::string name = value != nullptr ? value : "";
+    for (char& c : name) {
+      if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + ('a' - 'A'));
+    }
+    const auto* const found = std::ranges::find(kKinds, name, [](const auto& k) { return k.name; });
+    return found != std::end(kKinds) ? found->kind : 0;
+  }();
+  return kind;
+}
+
+const VEM_UC* NTGlobalObjectName(const VEM_UC* name) {
+  thread_local VEM_UC global_name[264];
+  snprintfTruncU16(global_name, std::size(global_name), u"Global\\%s", name);
+  return global_name;
+}
+
+// ---- Conversions -----------------------------------------------------------------------------
+
+std::size_t NTwcscpyLen(VEM_UC* target, const VEM_UC* source) {
+  const std::size_t length = strlenU16(source);
+  memcpyU16(target, source, length + 1);
+  return length;
+}
+
+void NTwcstombs(char* target, const VEM_UC* source, std::size_t size) {
+  Utf8FromU16Str(target, static_cast<i32>(size), nullptr, source);
+}
+
+void NTmbstowcs(VEM_UC* target, const char* source, std::size_t size) {
+  U16FromUtf8Str(target, static_cast<i32>(size), nullptr, source);
+}
+
+void NTSlashToBackslash(VEM_UC* text) { std::replace(text, text + strlenU16(text), u'/', u'\\'); }

@@ -1,0 +1,85 @@
+#include "platform/registry.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+
+#include "platform/section.h"
+
+namespace platform {
+namespace {
+
+VEM_UC lower(VEM_UC unit) { return unit >= u'A' && unit <= u'Z' ? unit + (u'a' - u'A') : unit; }
+
+struct IgnoreCase {
+  using is_transparent = void;
+  bool operator()(std::u16string_view a, std::u16string_view b) const {
+    return std::ranges::lexicographical_compare(a, b, {}, lower, lower);
+  }
+};
+
+template <typename Content>
+using ByName = std::map<std::u16string, Content, IgnoreCase>;
+using Values = ByName<RegistryValue>;
+
+constinit Section registry_section = {};
+
+// Every key under its whole path, so that its subkeys follow it.
+ByName<Values>& keys() {
+  static auto* const keys = new ByName<Values>;
+  return *keys;
+}
+
+}  // namespace
+
+RegistryValue registry_text(std::u16string_view text) {
+  RegistryValue value;
+  value.data.resize((text.size() + 1) * sizeof(VEM_UC));
+  std::memcpy(value.data.data(), text.data(), text.size() * sizeof(VEM_UC));
+  return value;
+}
+
+void create_registry_key(std::u16string_view key) {
+  SectionGuard guard(registry_section);
+  for (std::size_t end = 0; end != key.npos;) {
+    end = key.find(u'\\', end + 1);
+    keys().try_emplace(std::u16string(key.substr(0, end)));
+  }
+}
+
+bool registry_key_exists(std::u16string_view key) {
+  SectionGuard guard(registry_section);
+  return keys().contains(key);
+}
+
+std::vector<std::u16string> registry_subkeys(std::u16string_view key) {
+  SectionGuard guard(registry_section);
+  const std::u16string parent = std::u16string(key) + u'\\';
+  std::vector<std::u16string> names;
+  for (auto entry = keys().lower_bound(parent); entry != keys().end(); ++entry) {
+    const std::u16string_view path = entry->first;
+    if (!std::ranges::equal(path.substr(0, parent.size()), parent, {}, lower, lower)) break;
+    const std::u16string_view name = path.substr(parent.size());
+    if (name.find(u'\\') == name.npos) names.emplace_back(name);
+  }
+  return names;
+}
+
+std::optional<RegistryValue> registry_value(std::u16string_view key, std::u16string_view name) {
+  SectionGuard guard(registry_section);
+  const auto found = keys().find(key);
+  if (found == keys().end()) return std::nullopt;
+  const auto value = found->second.find(name);
+  if (value == found->second.end()) return std::nullopt;
+  return value->second;
+}
+
+bool set_registry_value(std::u16string_view key, std::u16string_view name, RegistryValue value) {
+  SectionGuard guard(registry_section);
+  const auto found = keys().find(key);
+  if (found == keys().end()) return false;
+  found->second.insert_or_assign(std::u16string(name), std::move(value));
+  return true;
+}
+
+}  // namespace platform
