@@ -2,8 +2,8 @@
 // Dates and times as digit strings without terminator, as day numbers and as calendar time.
 //
 // Dates before 15 October 1582 are Julian, later ones Gregorian. Two-digit years lie between 1951
-// and 2050. Local time runs on evenly when daylight saving ends (base/local_time.h). Operations
-// answer 1, or 0 when they fail, unless they say otherwise.
+// and 2050. Local time runs on evenly when daylight saving ends (base/continuous_local_time.h).
+// Operations answer 1, or 0 when they fail, unless they say otherwise.
 #pragma once
 
 #include "platform/types.h"

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/continuous_local_time.h"
@@ -184,8 +185,8 @@ int StkDbgSetOptions(u32 all_threads, u32, u32, u32) {
 int StkDbgSetException(const StkDbgException* met) {
   if (met == nullptr) return 1;
   const trace::LockGuard lock;
-  delete exception;
-  exception = new RegisteredException{met->code, platform::thread_number(), platform::call_stack()};
+  delete std::exchange(exception, new RegisteredException{met->code, platform::thread_number(),
+                                                          platform::call_stack()});
   return 1;
 }
 

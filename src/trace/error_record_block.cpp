@@ -1,5 +1,6 @@
 #include "trace/error_record_block.h"
 
+#include <atomic>
 #include <new>
 
 #include "base/threads.h"
@@ -9,7 +10,14 @@ using namespace std::literals;
 
 namespace {
 
-ThrKey thread_key = kNoKey;
+constinit ThrKey thread_key = kNoKey;
+
+// Asking for a value would create the key too, but without its destructor.
+bool has_key() {
+  if (std::atomic_ref(thread_key).load(std::memory_order_acquire) != kNoKey) return true;
+  const int rc = ThrKeyGet(&thread_key, ErrThrFree);
+  return rc == THR_ERR_OK || rc == THR_ERR_EXISTS;
+}
 
 }  // namespace
 
@@ -36,10 +44,9 @@ const VEM_UC* const kFieldLabels[ERR_FIELDS] = {u"",
                                                 u""};
 
 ErrThrBlk* ErrIGetThrBlk() {
+  if (!has_key()) return nullptr;
   if (void* block = ThrKeyVarGet(&thread_key)) return static_cast<ErrThrBlk*>(block);
 
-  const int rc = ThrKeyGet(&thread_key, ErrThrFree);
-  if (rc != THR_ERR_OK && rc != THR_ERR_EXISTS) return nullptr;
   auto* block = new (std::nothrow) ErrThrBlk;
   if (block != nullptr && ThrKeyVarSet(&thread_key, block) != THR_ERR_OK) {
     delete block;
@@ -49,7 +56,7 @@ ErrThrBlk* ErrIGetThrBlk() {
 }
 
 void ErrThrFree(void* block) {
-  if (block == nullptr) block = ThrKeyVarGet(&thread_key);
+  if (block == nullptr && has_key()) block = ThrKeyVarGet(&thread_key);
   if (block == nullptr) return;
   ThrKeyVarSet(&thread_key, nullptr);
 

@@ -4,6 +4,8 @@
 
 #include <cstdio>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
@@ -86,6 +88,20 @@ TEST(ErrorRecord, HoldsWhatWasSet) {
   EXPECT_FALSE(ErrHasInfo());
   EXPECT_EQ(field(ERR_FLD_ERROR), u"");
   EXPECT_EQ(ErrGetLocation(), Text(u"TEST on local host"));
+}
+
+// Under a sanitizer this also shows that a thread's record ends with it.
+TEST(ErrorRecord, BelongsToItsThread) {
+  std::vector<std::thread> threads;
+  for (i32 number = 1; number <= 4; number++) {
+    threads.emplace_back([number] {
+      for (i32 round = 0; round < 100; round++) ErrSet(u"C", 0, nullptr, 0, u"", number, nullptr);
+      EXPECT_EQ(ErrGetFld(ERR_FLD_RC), Text(1, static_cast<VEM_UC>(u'0' + number)));
+      EXPECT_EQ(field(ERR_FLD_COUNTER), u"100");
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_FALSE(ErrHasInfo());
 }
 
 TEST(ErrorRecord, TakesExactly500Units) {

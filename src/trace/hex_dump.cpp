@@ -44,19 +44,11 @@ constexpr std::array<u8, 256> ebcdic_of_latin1() {
 }
 constexpr std::array<u8, 256> kEbcdicOfLatin1 = ebcdic_of_latin1();
 
-VEM_UC translate(u8 byte, u8 mode) {
-  switch (mode) {
-    case DP_HEX_EBCDIC:
-      return kLatin1OfEbcdic[byte];
-    case DP_HEX_TO_EBCDIC:
-      return kEbcdicOfLatin1[byte];
-    default:
-      return byte;
-  }
-}
-
-// The byte that each mode shows as X.
-constexpr u8 kMaskByte[] = {'X', 0xE7, 0xEC};
+struct Mode {
+  u8 (*character)(u8 byte);
+  u8 mask;  // the byte that it shows as X
+};
+constexpr Mode kModes[] = {{DpHexCharSame, 'X'}, {DpHexCharE2A, 0xE7}, {DpHexCharA2E, 0xEC}};
 
 // ---- What must not be seen -------------------------------------------------------------------
 // The bytes [from, to) of the data.
@@ -147,9 +139,9 @@ struct Dump {
       *character = u'.';
       return;
     }
-    const u8 byte_mode = i >= translate_from ? mode : u8{DP_HEX_PLAIN};
-    const u8 byte = looks[i] == Look::kMask ? kMaskByte[byte_mode] : data[i];
-    const VEM_UC shown = translate(byte, byte_mode);
+    const Mode& byte_mode = kModes[i >= translate_from ? mode : u8{DP_HEX_PLAIN}];
+    const u8 byte = looks[i] == Look::kMask ? byte_mode.mask : data[i];
+    const u8 shown = byte_mode.character(byte);
     digits[0] = kDigits[byte >> 4];
     digits[1] = kDigits[byte & 15];
     *character = shown >= 0x20 && shown <= 0x7E ? shown : u'.';
@@ -178,7 +170,7 @@ void write_line(DpHandle hdl, const VEM_UC* format, const VEM_UC* text) {
 void dump(DpHandle hdl, const VEM_UC* title, Bytes data, Range part, u8 mode,
           std::size_t translate_from, const Ranges& hidden) {
   part.to = std::min(part.to, data.size());
-  if (part.from >= part.to || mode >= std::size(kMaskByte)) return;
+  if (part.from >= part.to || mode >= std::size(kModes)) return;
   Dump lines{data, part, mode, translate_from, std::vector<Look>(data.size())};
   lines.hide(hidden, Look::kMask);
   lines.hide(session_ids(data), Look::kSessionId);
@@ -201,6 +193,10 @@ Bytes bytes_of(const void* data, u32 length) {
 }
 
 }  // namespace
+
+u8 DpHexCharSame(u8 byte) { return byte; }
+u8 DpHexCharE2A(u8 byte) { return static_cast<u8>(kLatin1OfEbcdic[byte]); }
+u8 DpHexCharA2E(u8 byte) { return kEbcdicOfLatin1[byte]; }
 
 void DpTrcHex(DpHandle hdl, const VEM_UC* title, const void* data, u32 length, u8 mode) {
   DpHexDump(hdl, title, data, length, mode, 1, 0);

@@ -13,6 +13,10 @@ enum DpHexMode : u8 {
   DP_HEX_TO_EBCDIC = 2,  // shows what they become in EBCDIC
 };
 
+u8 DpHexCharSame(u8 byte);  // what each mode makes of a byte
+u8 DpHexCharE2A(u8 byte);
+u8 DpHexCharA2E(u8 byte);
+
 void DpTrcHex(DpHandle hdl, const VEM_UC* title, const void* data, u32 length, u8 mode);
 
 // The same with bytes before translate_from left as they are; without write nothing appears.

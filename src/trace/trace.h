@@ -14,6 +14,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
+#include <utility>
 
 #include "platform/types.h"
 
@@ -103,14 +104,17 @@ class [[nodiscard]] LineBracket {
  public:
   explicit LineBracket(i32 level) {
     DpLock();
-    DpLineLevel = level;
+    outer_level_ = std::exchange(DpLineLevel, level);
   }
   ~LineBracket() {
-    DpLineLevel = 2;
+    DpLineLevel = outer_level_;  // of the bracket around this one, or 2
     DpUnlock();
   }
   LineBracket(const LineBracket&) = delete;
   LineBracket& operator=(const LineBracket&) = delete;
+
+ private:
+  i32 outer_level_;
 };
 
 // Holds the trace lock and the location of an error or LOG line.

@@ -66,7 +66,7 @@ constinit ThrKey thread_key = kNoKey;
 }
 
 ThreadTrace* CTrcIGetThrAdm() {
-  if (thread_key == kNoKey) ThrKeyGet(&thread_key, CTrcThrAdmFree);
+  if (thread_key == kNoKey && ThrKeyGet(&thread_key, CTrcThrAdmFree) != THR_ERR_OK) return nullptr;
   if (void* known = ThrKeyVarGet(&thread_key)) return static_cast<ThreadTrace*>(known);
 
   auto* made = new (std::nothrow) ThreadTrace{main_file, thread_traces};
@@ -121,7 +121,7 @@ Target resolve(DpHandle hdl) {
              u"         next_free_comp           =%d\n"
              u"         ctrcadm + next_free_comp =%p\n",
              hdl, components.rows, components.next_free, components.end());
-  return {thread_stream(), nullptr};
+  return {thread_stream(), nullptr, true};
 }
 
 std::time_t current_second() { return platform::wall_clock_ns() / 1'000'000'000; }

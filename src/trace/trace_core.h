@@ -77,7 +77,8 @@ std::FILE* notice_stream();
 // What a handle means.
 struct Target {
   std::FILE* stream;
-  Component* component;  // null for a mere stream
+  Component* component;   // null for a mere stream
+  bool outdated = false;  // the handle was that of a component which is gone
 
   VEM_UC letter() const { return component != nullptr ? component->letter : u'\0'; }
   i32 indent() const { return component != nullptr ? component->indent : 0; }

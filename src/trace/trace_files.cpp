@@ -75,6 +75,7 @@ DpHandle CTrcOpenHdl(const VEM_UC* name, u8 truncate, i32 level) {
 int CTrcClose(DpHandle hdl) {
   const trace::LockGuard lock;
   const trace::Target target = trace::resolve(hdl);
+  if (target.outdated) return 0;
   if (target.stream == trace::main_file) {
     trace::main_file = nullptr;
     trace::components.next_free = 1;

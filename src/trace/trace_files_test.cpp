@@ -107,7 +107,8 @@ TEST(TraceFiles, closing_the_main_file_drops_all_components) {
   EXPECT_THAT(text, testing::EndsWith("late line\n"));
 
   CTrcThrInitFp(second.stream, 2);
-  CTrcAddComp(u'B', &b, nullptr);
+  CTrcClose(a);  // closes nothing: its file is gone already
+  EXPECT_EQ(CTrcAddComp(u'B', &b, nullptr), 0);
   EXPECT_EQ(a, b);
   CTrcClose(second.stream);
 }

@@ -66,6 +66,12 @@ TEST_F(TraceTest, component_shows_lines_up_to_its_own_level) {
   EXPECT_EQ(file.written(), "A  " + tag + "one");
   DpTrcErrNoThr(a, u"error");
   EXPECT_THAT(file.written(), testing::StartsWith("A  *** ERROR => error ["));
+  {
+    const trace::LineBracket bracket(1);
+    TRACE_TO(a, 2, u"two");
+    DpTrcBare(a, u"still level 1\n");
+  }
+  EXPECT_EQ(file.written(), "still level 1\n");
   CTrcSetParam(a, CTP_LEVEL, 0);
   file.written();
   DpTrcErr(a, u"error");

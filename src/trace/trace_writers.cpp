@@ -78,6 +78,12 @@ void DpTrcErrnoText(DpHandle hdl) {
 }
 
 // ---- LOG lines and system-log records --------------------------------------------------------
+void DpSqueezeBlanks(VEM_UC* text, i32 length) {
+  if (text == nullptr || length < 1) return;
+  const auto are_blanks = [](VEM_UC a, VEM_UC b) { return a == u' ' && b == u' '; };
+  std::fill(std::unique(text, text + length, are_blanks), text + length, u'\0');
+}
+
 namespace {
 
 const VEM_UC* const kLocationLine = DpLocationBuffer + 12;
@@ -92,12 +98,6 @@ struct LogText {
   LogText(const VEM_UC* format, va_list arguments)
       : length(std::min(vswprintfU16(text, std::size(text), format, arguments), kCapacity)) {
     text[std::max(length, 0)] = 0;
-  }
-
-  // Leaves one blank of every run.
-  void squeeze_blanks() {
-    VEM_UC* end = text + std::max(length, 0);
-    *std::unique(text, end, [](VEM_UC a, VEM_UC b) { return a == u' ' && b == u' '; }) = 0;
   }
 };
 
@@ -126,7 +126,7 @@ void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, const
   va_start(arguments, format);
   LogText message(format, arguments);
   va_end(arguments);
-  message.squeeze_blanks();
+  DpSqueezeBlanks(message.text, message.length);
   fprintfU16(target.stream, u"***LOG %3.3s=> %s, %s (%s) [%-12.12s %.5s]\n", id, first, second,
              message.text, DpLocationBuffer, kLocationLine);
   std::fflush(target.stream);
@@ -142,7 +142,7 @@ void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...) {
   va_start(arguments, format);
   LogText message(format, arguments);
   va_end(arguments);
-  message.squeeze_blanks();
+  DpSqueezeBlanks(message.text, message.length);
   fprintfU16(target.stream, u"***LOG %3.3s=> %s [%-12.12s %.5s]\n", id, message.text,
              DpLocationBuffer, kLocationLine);
   std::fflush(target.stream);

@@ -22,6 +22,9 @@ int CTrcVersion(DpHandle hdl, i32 release, i32 patch_level, i32 patch_number, i3
 // Writes " (errno: text)" without a newline.
 void DpTrcErrnoText(DpHandle hdl);
 
+// Leaves one blank of every run among the first length units; zeros fill the rest.
+void DpSqueezeBlanks(VEM_UC* text, i32 length);
+
 // Formats and writes nothing; answers the length.
 int DpTrcDiscard(DpHandle hdl, const VEM_UC* format, ...);
 int DpTrcDiscardA(DpHandle hdl, const char* format, ...);
