@@ -60,66 +60,74 @@ constexpr ExceptionName kExceptionNames[] = {
 // ---- The dump --------------------------------------------------------------------------------
 constexpr VEM_UC kRule[] = u"------------------------------------------------------------\n";
 
-void print(const VEM_UC* format, ...) {
+void StkDbgPrint(const VEM_UC* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   vfprintfU16(output != nullptr ? output : stdout, format, arguments);
   va_end(arguments);
 }
 
-void print_program() {
+void print_header() {
   if (exception != nullptr) {
-    print(u"Application exception occurred:\n");
-    print(u"Exception : %08lx (%s)\n", exception->code, StkDbgExceptionName(exception->code));
+    StkDbgPrint(u"Application exception occurred:\n");
+    StkDbgPrint(u"Exception : %08lx (%s)\n", exception->code, StkDbgExceptionName(exception->code));
   } else {
-    print(u"Callstack without Exception:\n");
+    StkDbgPrint(u"Callstack without Exception:\n");
   }
   const std::vector<std::string> arguments = platform::process_arguments();
   std::string_view program;
   if (!arguments.empty()) program = arguments.front();
   program.remove_prefix(program.rfind('/') + 1);
-  print(u"App       : %s (pid=%d)\n", text_from_system(program).c_str(), registered_process);
+  StkDbgPrint(u"App       : %s (pid=%d)\n", text_from_system(program).c_str(), registered_process);
 
   const i64 milliseconds = platform::wall_clock_ns() / 1'000'000;
   const std::time_t seconds = milliseconds / 1000;
   std::tm local = {};
   localtime_copy(&seconds, &local);
-  print(u"When      : %d/%d/%d %d:%d:%d.%d\n", local.tm_mon + 1, local.tm_mday,
-        local.tm_year + 1900, local.tm_hour, local.tm_min, local.tm_sec,
-        static_cast<i32>(milliseconds % 1000));
-  print(u"Threads   : %d\n", thread_count);
-  print(kRule);
+  StkDbgPrint(u"When      : %d/%d/%d %d:%d:%d.%d\n", local.tm_mon + 1, local.tm_mday,
+              local.tm_year + 1900, local.tm_hour, local.tm_min, local.tm_sec,
+              static_cast<i32>(milliseconds % 1000));
+  StkDbgPrint(u"Threads   : %d\n", thread_count);
+  StkDbgPrint(kRule);
 }
 
-void print_system() {
+void StkDbgPrintCpu() {
+  const std::u16string processor = text_from_system(platform::processor_type());
+  if (!processor.empty()) StkDbgPrint(u"Processor Type: %s\n", processor.c_str());
+}
+
+void StkDbgPrintBuild() {
+  const std::u16string build = text_from_system(platform::system_build());
+  if (!build.empty()) StkDbgPrint(u"Current Build: %s\n", build.c_str());
+}
+
+void StkDbgPrintSystem() {
   std::string computer;
   if (!platform::own_host_name(&computer)) computer = "Unknown machine";
   std::string user = platform::user_name();
   if (user.empty()) user = "Unknown user";
-  print(u"Computer Name       : %s\n", text_from_system(computer).c_str());
-  print(u"User Name           : %s\n", text_from_system(user).c_str());
-  print(kRule);
-  print(u"Number of Processors: %d\n", platform::processor_count());
-  const std::u16string processor = text_from_system(platform::processor_type());
-  if (!processor.empty()) print(u"Processor Type: %s\n", processor.c_str());
-  print(u"Windows Version     : %d.%d ", platform::kWindowsMajor, platform::kWindowsMinor);
-  const std::u16string build = text_from_system(platform::system_build());
-  if (!build.empty()) print(u"Current Build: %s\n", build.c_str());
-  print(kRule);
+  StkDbgPrint(u"Computer Name       : %s\n", text_from_system(computer).c_str());
+  StkDbgPrint(u"User Name           : %s\n", text_from_system(user).c_str());
+  StkDbgPrint(kRule);
+  StkDbgPrint(u"Number of Processors: %d\n", platform::processor_count());
+  StkDbgPrintCpu();
+  StkDbgPrint(u"Windows Version     : %d.%d ", platform::kWindowsMajor, platform::kWindowsMinor);
+  StkDbgPrintBuild();
+  StkDbgPrint(kRule);
 }
 
-void print_stack(const std::vector<platform::StackFrame>& stack, bool at_fault) {
-  print(at_fault ? u"*----> (FAULT) Stack Back Trace <----*\n"
-                 : u"*----> Stack Back Trace <----*\n");
-  print(u"FramePtr         ReturnAd         Param#1          Function Name\n");
+void StkDbgWalk(const std::vector<platform::StackFrame>& stack, bool at_fault) {
+  StkDbgPrint(at_fault ? u"*----> (FAULT) Stack Back Trace <----*\n"
+                       : u"*----> Stack Back Trace <----*\n");
+  StkDbgPrint(u"FramePtr         ReturnAd         Param#1          Function Name\n");
   for (const platform::StackFrame& frame : stack) {
     constexpr u64 kNoParameter = 0;  // the stack does not tell
-    print(u"%016I64x %016I64x %016I64x ", frame.address, frame.return_address, kNoParameter);
-    if (!frame.module.empty()) print(u"%s!", text_from_system(frame.module).c_str());
-    print(u"%s \n",
-          frame.function.empty() ? u"<nosymbols>" : text_from_system(frame.function).c_str());
+    StkDbgPrint(u"%016I64x %016I64x %016I64x ", frame.address, frame.return_address, kNoParameter);
+    if (!frame.module.empty()) StkDbgPrint(u"%s!", text_from_system(frame.module).c_str());
+    StkDbgPrint(u"%s \n",
+                frame.function.empty() ? u"<nosymbols>" : text_from_system(frame.function).c_str());
   }
-  print(u"\n");
+  StkDbgPrint(u"\n");
 }
 
 void print_thread(const RegisteredThread& thread) {
@@ -131,12 +139,18 @@ void print_thread(const RegisteredThread& thread) {
   } else if (thread.number == platform::thread_number()) {
     stack = platform::call_stack();
   } else {
-    print(u">>>>> GetThreadContext failed: err(%d), hthread(0x%x)\n", SYS_NOT_SUPPORTED,
-          static_cast<u32>(reinterpret_cast<std::uintptr_t>(thread.handle)));
+    StkDbgPrint(u">>>>> GetThreadContext failed: err(%d), hthread(0x%x)\n", SYS_NOT_SUPPORTED,
+                static_cast<u32>(reinterpret_cast<std::uintptr_t>(thread.handle)));
   }
-  print(u"State Dump for Thread Id %x\n\n", thread.number);
-  print_stack(stack, at_fault);
-  print(kRule);
+  StkDbgPrint(u"State Dump for Thread Id %x\n\n", thread.number);
+  StkDbgWalk(stack, at_fault);
+  StkDbgPrint(kRule);
+}
+
+void StkDbgPrintDump() {
+  print_header();
+  StkDbgPrintSystem();
+  std::for_each(threads, threads + thread_count, print_thread);
 }
 
 }  // namespace
@@ -168,7 +182,7 @@ int StkDbgAddThread(u32 thread_number, void* thread) {
     return 1;
   }
   if (end == std::end(threads)) {
-    print(u"Error: No more thread slots available\n");
+    StkDbgPrint(u"Error: No more thread slots available\n");
     return 1;
   }
   *end = {thread_number, thread};
@@ -211,9 +225,7 @@ void StkDbgSetOutput(std::FILE* stream) {
 
 int StkDbgDump() {
   const trace::LockGuard lock;
-  print_program();
-  print_system();
-  std::for_each(threads, threads + thread_count, print_thread);
+  StkDbgPrintDump();
   std::fflush(output != nullptr ? output : stdout);
   return 0;
 }

@@ -148,7 +148,7 @@ struct Dump {
   }
 
   // The line of the bytes from first on: address, offset, hex digits in groups of four, characters.
-  void format_line(std::size_t first, VEM_UC* text, std::size_t size) const {
+  void DpHexDumpLine(std::size_t first, VEM_UC* text, std::size_t size) const {
     VEM_UC digits[kLineBytes * 2 + kLineBytes / 4 + 1];
     VEM_UC characters[kLineBytes + 1];
     std::fill(std::begin(digits), std::end(digits), u' ');
@@ -182,7 +182,7 @@ void dump(DpHandle hdl, const VEM_UC* title, Bytes data, Range part, u8 mode,
   write_line(hdl, u"%s", rule);
   for (std::size_t first = part.from; first < part.to; first += kLineBytes) {
     VEM_UC text[100];
-    lines.format_line(first, text, std::size(text));
+    lines.DpHexDumpLine(first, text, std::size(text));
     write_line(hdl, u"%s", text);
   }
   write_line(hdl, u"%s", rule);
