@@ -30,10 +30,6 @@ void trace_route(const NI_ROUTE& route) {
   }
 }
 
-u32 big_endian(const u8 (&bytes)[4]) {
-  return u32{bytes[0]} << 24 | u32{bytes[1]} << 16 | u32{bytes[2]} << 8 | bytes[3];
-}
-
 // Sends the rest of the route to the first router and waits for its word that the partner is
 // reached, or why not. NIETIMEOUT: neither came in time.
 i32 forward_route(NiBufExt* ext, const NI_ROUTE& route, const platform::Deadline& deadline) {
@@ -41,8 +37,9 @@ i32 forward_route(NiBufExt* ext, const NI_ROUTE& route, const platform::Deadline
   NiBufSetStat(ext, NIBUF_CONN_WAIT);
   ext->hdl->ping_state = 1;  // the good news is the answer to a ping
   NiBufHandshake(ext, true);
-  const i32 length = static_cast<i32>(kRouteFixedPart + big_endian(route.used));
-  const i32 rc = NiBufIWrite(ext, nullptr, &route, length, deadline.remaining_ms());
+  const u32 length = kRouteFixedPart + NiNtohl(std::bit_cast<u32>(route.used));
+  const i32 rc =
+      NiBufIWrite(ext, nullptr, &route, static_cast<i32>(length), deadline.remaining_ms());
   return rc != 0 ? rc : NiBufDrain(ext, deadline.remaining_ms());
 }
 

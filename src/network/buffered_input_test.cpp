@@ -1,0 +1,206 @@
+#include "network/buffered_input.h"
+
+#include <thread>
+
+#include "network/buffered_test_fixture.h"
+#include "network/output_queue.h"
+#include "trace/error_record.h"
+
+namespace {
+
+using network_test::BufferedTest;
+using network_test::control_message;
+using network_test::kPing;
+using network_test::kPong;
+using network_test::message;
+using network_test::receive_message;
+using network_test::TestPeer;
+
+class BufferedInput : public BufferedTest {
+ protected:
+  // The opcode and code of the error report that the peer receives next.
+  std::pair<int, int> report() {
+    const std::string body = receive_message(peer);
+    if (body.size() < 24 || body.compare(0, 8, "NI_RTERR") != 0) return {-1, 0};
+    return {body[10], static_cast<signed char>(body[15])};
+  }
+};
+
+TEST_F(BufferedInput, DeliversWholeMessages) {
+  std::thread sender([this] { peer.send(message("hello") + message("") + message("world"), 3); });
+  EXPECT_EQ(read(), (Input{0, "hello"}));
+  EXPECT_EQ(read(), (Input{0, ""}));
+  EXPECT_EQ(read(), (Input{0, "world"}));
+  EXPECT_EQ(read(0).rc, NIETIMEOUT);
+  sender.join();
+}
+
+TEST_F(BufferedInput, FillsSmallBuffersOneByOne) {
+  peer.send(message(std::string(250, 'x')));
+  EXPECT_EQ(read(5000, 100), (Input{NIETOO_SMALL, std::string(100, 'x')}));
+  EXPECT_EQ(read(5000, 100), (Input{NIETOO_SMALL, std::string(100, 'x')}));
+  EXPECT_EQ(read(5000, 100), (Input{0, std::string(50, 'x')}));
+}
+
+TEST_F(BufferedInput, HandsPacketsOver) {
+  peer.send(message("hello"));
+  network::HeldPacket packet;
+  ASSERT_EQ(NiBufReceive(hdl, packet.variable(), 5000), 0);
+  EXPECT_EQ(std::string(packet->data, packet->data + packet->len), "hello");
+  EXPECT_EQ(packet->size, 5);
+  network::HeldPacket none;
+  EXPECT_EQ(NiBufReceive(hdl, none.variable(), 0), NIETIMEOUT);
+}
+
+TEST_F(BufferedInput, RefusesLongMessages) {
+  ext->max_msg_len = 5;
+  peer.send(message("12345") + message("123456"));
+  EXPECT_EQ(read(), (Input{0, "12345"}));
+  EXPECT_EQ(read().rc, NIETOO_BIG);
+  EXPECT_EQ(ext->bufstat, NIBUF_ERR);
+}
+
+TEST_F(BufferedInput, RefusesNegativeLengths) {
+  peer.send("\xFF\xFF\xFF\xFF");
+  EXPECT_EQ(read().rc, NIEINTERN);
+}
+
+TEST_F(BufferedInput, AnswersPingsUnseen) {
+  peer.send(kPing + message("hello"));
+  EXPECT_EQ(read(), (Input{0, "hello"}));
+  EXPECT_EQ(peer.receive(12), kPong);
+}
+
+TEST_F(BufferedInput, PingsDoNotEndAReadOrProlongIt) {
+  std::thread sender([this] {
+    for (int i = 0; i < 5; ++i) {
+      peer.send(kPing);
+      platform::sleep_ms(10);
+    }
+    peer.send(message("late"));
+  });
+  EXPECT_EQ(read(-1), (Input{0, "late"}));
+  sender.join();
+
+  std::atomic<bool> stop = false;
+  sender = std::thread([&] {
+    while (!stop) {
+      peer.send(kPing);
+      platform::sleep_ms(5);
+    }
+  });
+  const i64 start = platform::monotonic_ns();
+  EXPECT_EQ(read(50).rc, NIETIMEOUT);
+  EXPECT_LT(platform::monotonic_ns() - start, 1'000'000'000);
+  stop = true;
+  sender.join();
+}
+
+TEST_F(BufferedInput, DoesNotAnswerAPingInsideAMessage) {
+  block_output();
+  peer.send(kPing + message("hello"));
+  EXPECT_EQ(read(), (Input{0, "hello"}));
+  EXPECT_EQ(ext->ready_out.size(), 1u);
+}
+
+TEST_F(BufferedInput, TellsOfTheAnswerToAPing) {
+  EXPECT_EQ(NiCheck(hdl, 0), 0);
+  peer.send(kPong + message("hello"));
+  EXPECT_EQ(read().rc, NIEPING);
+  EXPECT_EQ(read(), (Input{0, "hello"}));
+}
+
+TEST_F(BufferedInput, LeavesRawBytesAlone) {
+  ext->talkmode = RAW_IO;
+  peer.send(kPing.substr(4));
+  EXPECT_EQ(read(), (Input{0, kPing.substr(4)}));
+  EXPECT_FALSE(ext->has_output());
+}
+
+TEST_F(BufferedInput, TurnsAnErrorReportIntoTheConnectionsError) {
+  peer.send(control_message(0, {}, NIEROUT_HOST_UNKNOWN));
+  EXPECT_EQ(read().rc, NIEROUT_HOST_UNKNOWN);
+  EXPECT_EQ(read().rc, NIEINTERN);
+}
+
+TEST_F(BufferedInput, AnErrorReportWithoutErrorIsNoMessage) {
+  peer.send(control_message(0, {}, 0) + message("hello"));
+  EXPECT_EQ(read(), (Input{0, "hello"}));
+}
+
+TEST_F(BufferedInput, AnswersOpcodes) {
+  peer.send(control_message(1) + control_message(2) + control_message(99) + message("hello"));
+  EXPECT_EQ(read(), (Input{0, "hello"}));
+  EXPECT_EQ(report(), std::pair(2, -13));
+  EXPECT_EQ(report(), std::pair(0, -13));
+  EXPECT_EQ(report(), std::pair(0, -13));
+}
+
+TEST_F(BufferedInput, TakesConnectionsFromThisHostOnly) {
+  const std::string request("\0\0\0\1\0\1", 6);
+  const struct {
+    u32 flags;
+    std::string bytes;
+  } refused[] = {
+      {0, control_message(8, request)},
+      {0, control_message(4)},
+      {NI_PARTNER_LOCAL, control_message(8, request.substr(1))},
+      {NI_PARTNER_LOCAL, control_message(8, std::string(6, '\x03'))},
+  };
+  for (const auto& attempt : refused) {
+    rec->flags = attempt.flags;
+    peer.send(attempt.bytes);
+    EXPECT_EQ(read(20).rc, NIETIMEOUT);
+    EXPECT_EQ(ext->bufstat, NIBUF_OK);
+    EXPECT_EQ(report(), std::pair(0, -13));
+  }
+}
+
+TEST_F(BufferedInput, KeepsAWaitingMessage) {
+  peer.send(message("first") + message("second"));
+  EXPECT_EQ(NiPeek(hdl, 5000), 0);
+  NiBufHandshake(ext, true);
+  EXPECT_EQ(write("x", 5000), NIETIMEOUT);  // the handshake cannot end before the reader has read
+  EXPECT_EQ(NiBufWait(ext, 0, 1), 0);
+  EXPECT_EQ(read(), (Input{0, "first"}));
+  EXPECT_EQ(read(), (Input{0, "second"}));
+}
+
+TEST_F(BufferedInput, ReadsNothingAfterAnError) {
+  NiBufErr(ext, NIEPASSED);
+  peer.send(message("for the new owner"));
+  EXPECT_EQ(read().rc, NIEPASSED);
+  EXPECT_EQ(read().rc, NIEINTERN);
+  EXPECT_EQ(NiPeek(hdl, 0), 0);
+  char bytes[4];
+  i32 length = 0;
+  EXPECT_EQ(NiRawRead(hdl, bytes, 4, 5000, &length), 0);
+  EXPECT_EQ(bytes[3], 17);
+}
+
+TEST_F(BufferedInput, MovesOutputWhileItWaits) {
+  block_output();
+  std::thread partner([this] {
+    EXPECT_TRUE(peer.receive(big.size() + 4) == message(big));
+    peer.send(message("answer"));
+  });
+  EXPECT_EQ(read(), (Input{0, "answer"}));
+  partner.join();
+}
+
+TEST_F(BufferedInput, GoesThroughTheFilter) {
+  // Takes the first message and answers it; replaces all others.
+  static constexpr NiBufFilterOps kOps = {
+      .input = [](void* context, const void*, i32 length, void** out, i32* out_length) -> i32 {
+        *out = context;
+        *out_length = 3;
+        return length == 1 ? NIEOPCODE : 0;
+      }};
+  char text[] = "new";
+  ext->filter = {text, &kOps};
+  peer.send(message("1") + message("old"));
+  EXPECT_EQ(read(), (Input{0, "new"}));
+  EXPECT_EQ(peer.receive(7), message("new"));
+}
+
+}  // namespace
