@@ -153,7 +153,7 @@ i32 NiDgHdlSendTo(NiHandle hdl, u32 address, u16 port, const void* data, i32 len
 
 i32 NiDgHdlSendToName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service, const void* data,
                       i32 length, i32* sent) {
-  u32 address;
+  u32 address = kLoopbackAddress;
   u16 port;
   const i32 code = network::find_destination(u"NiDgHdlSendToName", host, service, &address, &port);
   return code != 0 ? code : NiDgHdlSendTo(hdl, address, port, data, length, sent);

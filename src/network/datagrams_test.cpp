@@ -48,6 +48,8 @@ TEST(Datagrams, ReachTheirAddress) {
   const std::u16string service(number.begin(), number.end());
   EXPECT_EQ(NiDgHdlSendToName(sender, u"127.0.0.1", service.c_str(), "named", 5, nullptr), 0);
   EXPECT_EQ(received_by(receiver), "named");
+  EXPECT_EQ(NiDgHdlSendToName(sender, nullptr, service.c_str(), "here", 4, nullptr), 0);
+  EXPECT_EQ(received_by(receiver), "here");
 
   EXPECT_EQ(NiDgHdlSend(sender, "x", 1, nullptr), NIEINVAL);
   EXPECT_EQ(NiDgHdlConnect(sender, kLoopbackAddress, port_of(receiver)), 0);

@@ -76,6 +76,12 @@ i32 give_name(u16string_view name, VEM_UC* buffer, u32 length, const VEM_UC* ope
   return 0;
 }
 
+// What a host's name is to it.
+network::LookupStatus status_of_name(bool is_canonical, bool is_qualified) {
+  if (is_canonical) return is_qualified ? network::LOOKUP_KNOWN : network::LOOKUP_CANONICAL;
+  return is_qualified ? network::LOOKUP_QUALIFIED : network::LOOKUP_ALIAS;
+}
+
 LookupAnswer make_answer(network::LookupStatus status, u16string_view name, u32 number,
                          u32 lifetime) {
   LookupAnswer answer = {status, {}, number, seconds_now() + lifetime};
@@ -226,15 +232,12 @@ i32 NIHSL::number_of(LookupTable& table, const VEM_UC* name, u32* number, NiLook
   const i32 code = ask_system<Entry>(words, name, name, &found);
   if (code != 0 && code != table.kind.unknown) return code;
   if (keeps) {
-    // Indexed by whether the name is the canonical one, and the fully qualified one.
-    constexpr network::LookupStatus kStatus[2][2] = {
-        {network::LOOKUP_ALIAS, network::LOOKUP_QUALIFIED},
-        {network::LOOKUP_CANONICAL, network::LOOKUP_KNOWN}};
-    const bool is_host = &table == &hosts_;
-    const auto status = code != 0 ? network::LOOKUP_NUMBER_UNKNOWN
-                        : is_host
-                            ? kStatus[found.canonical_name == name][found.qualified_name == name]
-                            : network::LOOKUP_KNOWN;
+    auto status = network::LOOKUP_KNOWN;
+    if (code != 0) {
+      status = network::LOOKUP_NUMBER_UNKNOWN;
+    } else if (&table == &hosts_) {
+      status = status_of_name(found.canonical_name == name, found.qualified_name == name);
+    }
     const u32 lifetime = code == 0 ? table.lifetime : table.number_retry;
     table.keep(make_answer(status, name, found.number, lifetime), old, matches, words.operation);
   }
@@ -272,9 +275,7 @@ i32 NIHSL::name_of(LookupTable& table, u32 number, const VEM_UC* number_text, bo
 
   const std::u16string& name = qualified ? found.qualified_name : found.canonical_name;
   if (can_be_kept(name, table.kind, words.operation)) {
-    const auto status = found.canonical_name == found.qualified_name ? network::LOOKUP_KNOWN
-                        : qualified                                  ? network::LOOKUP_QUALIFIED
-                                                                     : network::LOOKUP_CANONICAL;
+    const auto status = status_of_name(name == found.canonical_name, name == found.qualified_name);
     table.keep(make_answer(status, name, number, table.lifetime), old, matches, words.operation);
   }
   return give_name(name, buffer, length, words.operation);

@@ -137,6 +137,28 @@ TEST_F(PassConnection, TalksToThisHostOnly) {
   EXPECT_EQ(NiSendHandleEx(NiRecToHdl(passed), NiRecToHdl(old_owner), 0, 0), NIEINVAL);
 }
 
+// Nobody but a process of this host can make a program take connections, nor with half a request.
+TEST_F(PassConnection, IsNotStartedByStrangers) {
+  const NiPassInfo info = {.buffering = 1, .sockets = 1};
+  const struct {
+    bool is_local;
+    i32 length;
+    u8 sockets;
+  } requests[] = {{false, 6, 1}, {true, 5, 1}, {true, 6, 3}, {true, 6, 0}};
+  for (const auto& request : requests) {
+    new_owner->flags &= ~NI_PARTNER_LOCAL;
+    if (request.is_local) new_owner->flags |= NI_PARTNER_LOCAL;
+    NiPassInfo sent = info;
+    sent.sockets = request.sockets;
+    EXPECT_EQ(NiSendMsg(old_owner, 1000, NIOP_PASS_PARAMETERS, &sent, request.length), 0);
+    char byte;
+    i32 read;
+    EXPECT_EQ(NiRead(NiRecToHdl(new_owner), &byte, 1, 20, &read), NIETIMEOUT);
+    EXPECT_EQ(new_owner->pass_info, nullptr);
+    EXPECT_EQ(new_owner->buf_ext->bufstat, NIBUF_OK);
+  }
+}
+
 // The handle is closed before the new owner answers, and its number goes to another connection.
 TEST_F(PassConnection, NeverPassesAStrangersConnection) {
   ASSERT_EQ(pass(0), 0);
