@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "tables/raised_error.h"
+#include "tables/scarce_memory.h"
 
 namespace {
 
@@ -94,6 +95,16 @@ TEST(TaggedStorage, RefusesWhatItsRecordsCannotDescribe) {
   for (const u64 size : {kRstgMaxSize + 1, u64{1} << 32, ~u64{0}}) {
     EXPECT_EQ(error_of([=] { allocate(size); }).id, u"RSTG_GET_TOO_MUCH");
   }
+  const ScarceMemory none(0);
+  EXPECT_EQ(allocate(kRstgMaxSize), nullptr);  // is asked for, at least
+}
+
+TEST(TaggedStorage, ServesAfterItsEnd) {
+  u8* data = allocate(10);
+  rstg_exit();
+  rstg_free_tagged(data);
+  rstg_free_tagged(allocate(10));
+  EXPECT_THAT(statistics(), ElementsAre(0, 0, 1, 10));
 }
 
 TEST(TaggedStorage, FreesByAreaAndTag) {
