@@ -1,7 +1,6 @@
 #include "base/process_utilities.h"
 
 #include <gtest/gtest.h>
-#include <sched.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -29,26 +28,16 @@ TEST(ProcessUtilities, ArgumentsAreKeptUntilTheyAreFreed) {
   NTFreeArgv();
 }
 
-TEST(ProcessUtilities, AProcessIsBoundToProcessors) {
-  cpu_set_t allowed;
-  ASSERT_EQ(sched_getaffinity(0, sizeof allowed, &allowed), 0);
-  int first = 0;
-  while (!CPU_ISSET(first, &allowed)) ++first;
+TEST(ProcessUtilities, ProcessorsAreChosenFromAList) {
   const u32 self = platform::process_number();
-  const std::string text = "0,65,x," + std::to_string(first + 1);  // only the last one counts
-  EXPECT_NE(NTSetProcessCpu(self, std::u16string(text.begin(), text.end()).c_str()), 0);
-  cpu_set_t now;
-  sched_getaffinity(0, sizeof now, &now);
-  EXPECT_EQ(CPU_COUNT(&now), 1);
-  EXPECT_TRUE(CPU_ISSET(first, &now));
-
   EXPECT_EQ(NTSetProcessCpu(self, u""), 1);
   testing::internal::CaptureStderr();
-  EXPECT_EQ(NTSetProcessCpu(self, u"0"), 0);
+  EXPECT_EQ(NTSetProcessCpu(self, u"0,65,x1,99999999999"), 0);
   EXPECT_EQ(NTSetProcessCpu(0, u"1"), 0);
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[NTSetProcessCpu] Can't set affinity mask (PID:" + std::to_string(self) +
                 ") (RC=22)\n[NTSetProcessCpu] Can't open process (PID:0) (RC=3)\n");
+  EXPECT_NE(NTSetProcessCpu(self, u"0,1,2,3,4,5,6,7,8"), 0);
   EXPECT_GE(NTGetProcessCpuTime(self), 0);
   EXPECT_EQ(NTGetProcessCpuTime(0), -1);
 }

@@ -1,0 +1,170 @@
+#include "base/guarded_memory.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <string>
+
+#include "base/system_names.h"
+#include "base/text16.h"
+#include "platform/error_numbers.h"
+
+using platform::PageAccess;
+
+namespace {
+
+PageAccess access_of(u32 protection) {
+  return protection == MEM_READ_ONLY ? PageAccess::kRead : PageAccess::kReadWrite;
+}
+
+// For both kinds of block.
+template <typename Block>
+i32 protect(Block* block, u32 protection) {
+  if (protection > MEM_READ_ONLY || block->protection == protection) return 1;
+  if (!platform::set_page_access(block->usable, block->usable_size, access_of(protection))) {
+    return 0;
+  }
+  block->protection = protection;
+  return 1;
+}
+
+}  // namespace
+
+void NTVmSizes(u64 size, u32 no_guard, u64* pages, u64* usable_bytes, u64* total_pages,
+               u64* total_bytes) {
+  const u64 page = platform::page_size();
+  if (no_guard != 0) {
+    *pages = *total_pages = size / page;
+    *usable_bytes = *total_bytes = size;
+    return;
+  }
+  *pages = size / page + (size % page != 0);
+  *total_pages = *pages + 2;
+  *usable_bytes = *pages * page;
+  *total_bytes = *total_pages * page;
+}
+
+// ---- Private blocks --------------------------------------------------------------------------
+
+void* NTVmAlloc(NTVmBlock* block, u64 size, u32 protection, u32 no_guard) {
+  *block = {};
+  u64 pages, usable_size, total_pages, total_size;
+  NTVmSizes(size, 0, &pages, &usable_size, &total_pages, &total_size);
+  if (total_size < size) return nullptr;  // beyond 64 bits
+  const u64 guard = no_guard != 0 ? 0 : platform::page_size();
+  if (guard == 0) total_size = usable_size;
+
+  u8* const base = static_cast<u8*>(platform::reserve_memory(total_size));
+  if (base == nullptr) return nullptr;
+  if (!platform::set_page_access(base + guard, usable_size, access_of(protection))) {
+    platform::release_memory(base, total_size);
+    return nullptr;
+  }
+  *block = {.base = base,
+            .upper_guard = guard != 0 ? base + guard + usable_size : nullptr,
+            .usable = base + guard,
+            .total_size = total_size,
+            .usable_size = usable_size,
+            .requested_size = size,
+            .protection = protection == MEM_READ_ONLY ? MEM_READ_ONLY : MEM_READ_WRITE,
+            .no_guard = no_guard};
+  return block->usable;
+}
+
+void NTVmFree(NTVmBlock* block) {
+  if (block->base != nullptr) platform::release_memory(block->base, block->total_size);
+  *block = {};
+}
+
+i32 NTVmProtect(NTVmBlock* block, u32 protection) { return protect(block, protection); }
+
+void* NTVmResize(NTVmBlock* block, u64 size, u32 protection, u32 no_guard) {
+  NTVmBlock resized;
+  if (NTVmAlloc(&resized, size, MEM_READ_WRITE, no_guard) == nullptr) return nullptr;
+  std::memcpy(resized.usable, block->usable, std::min(size, block->requested_size));
+  NTVmProtect(&resized, protection);
+  NTVmFree(block);
+  *block = resized;
+  return block->usable;
+}
+
+// ---- Shared blocks ---------------------------------------------------------------------------
+
+i32 NTShmSetGuards(u8* view_start, u64 usable_size, u32 no_guard, u8** usable, u8** lower_guard,
+                   u8** upper_guard) {
+  *usable = *lower_guard = *upper_guard = view_start;
+  if (no_guard != 0) return SHM_OK;
+  const u64 page = platform::page_size();
+  *usable = view_start + page;
+  *upper_guard = *usable + usable_size;
+  const bool guarded = platform::set_page_access(*lower_guard, page, PageAccess::kNone) &&
+                       platform::set_page_access(*upper_guard, page, PageAccess::kNone);
+  return guarded ? SHM_OK : SHM_FAILED;
+}
+
+namespace {
+
+// Separators divide a name into folders elsewhere.
+std::string mapping_name(const VEM_UC* name) {
+  std::string result = system_path(name);
+  std::ranges::replace(result, '/', '_');
+  return result;
+}
+
+i32 shared_memory_code(i32 error) {
+  switch (error) {
+    case 0:
+      return SHM_OK;
+    case SYS_ALREADY_EXISTS:
+      return SHM_EXISTS;
+    case SYS_FILE_NOT_FOUND:
+      return SHM_NOT_FOUND;
+    default:
+      return SHM_FAILED;
+  }
+}
+
+using OpenMapping = i32 (*)(const char* name, u64 size, platform::SharedMemory* memory);
+
+i32 open_block(OpenMapping open, NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection,
+               u32 no_guard) {
+  *block = {.requested_size = size, .protection = MEM_PROTECTION_UNSET, .no_guard = no_guard};
+  const std::string mapping = mapping_name(name);
+  if (mapping.empty() || strlenU16(name) >= std::size(block->name)) return SHM_FAILED;
+  memcpyU16(block->name, name, strlenU16(name) + 1);
+  u64 pages, total_pages;
+  NTVmSizes(size, no_guard, &pages, &block->usable_size, &total_pages, &block->total_size);
+  if (size == 0 || block->total_size < size) return SHM_FAILED;
+
+  const i32 error = open(mapping.c_str(), block->total_size, &block->mapping);
+  if (error != 0) return shared_memory_code(error);
+  block->view_start = static_cast<u8*>(block->mapping.address);
+  u8* lower_guard;
+  if (NTShmSetGuards(block->view_start, block->usable_size, no_guard, &block->usable, &lower_guard,
+                     &block->upper_guard) != SHM_OK ||
+      NTShmProtect(block, protection == MEM_READ_ONLY ? MEM_READ_ONLY : MEM_READ_WRITE) == 0) {
+    NTShmDetach(block);
+    return SHM_FAILED;
+  }
+  return SHM_OK;
+}
+
+}  // namespace
+
+i32 NTShmCreate(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard) {
+  return open_block(platform::create_shared_memory, block, name, size, protection, no_guard);
+}
+
+i32 NTShmAttach(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard) {
+  return open_block(platform::open_shared_memory, block, name, size, protection, no_guard);
+}
+
+i32 NTShmProtect(NTShmBlock* block, u32 protection) { return protect(block, protection); }
+
+i32 NTShmDetach(NTShmBlock* block) {
+  if (!platform::close_shared_memory(mapping_name(block->name).c_str(), block->mapping)) {
+    return SHM_NOT_UNMAPPED;
+  }
+  *block = {};
+  return SHM_OK;
+}

@@ -1,0 +1,66 @@
+// guarded_memory.h
+// Memory outside the heap, for data that wild pointers must not reach: a page without access lies
+// before and after it, and it can be made read-only while nobody updates it. It belongs to the
+// process or is shared under a name by processes of one user. Callers do not use one block from two
+// threads at once.
+#pragma once
+
+#include "platform/memory.h"
+#include "platform/types.h"
+
+enum MemoryProtection : u32 { MEM_READ_WRITE = 0, MEM_READ_ONLY = 1, MEM_PROTECTION_UNSET = 65535 };
+
+// The sizes of a block. Without guard pages, pages are whole ones only and the bytes as asked for.
+void NTVmSizes(u64 size, u32 no_guard, u64* pages, u64* usable_bytes, u64* total_pages,
+               u64* total_bytes);
+
+// ---- Private blocks --------------------------------------------------------------------------
+struct NTVmBlock {
+  u8* base;
+  u8* upper_guard;  // null without guard pages
+  u8* usable;
+  u64 total_size;
+  u64 usable_size;  // whole pages
+  u64 requested_size;
+  u32 protection;
+  u32 no_guard;
+};
+
+void* NTVmAlloc(NTVmBlock* block, u64 size, u32 protection, u32 no_guard);  // usable, or null
+void NTVmFree(NTVmBlock* block);
+i32 NTVmProtect(NTVmBlock* block, u32 protection);  // not 0 on success
+
+// Moves the content to a block of another size. Null: there is no memory, and the old one stays.
+void* NTVmResize(NTVmBlock* block, u64 size, u32 protection, u32 no_guard);
+
+// ---- Shared blocks ---------------------------------------------------------------------------
+enum ShmCode : i32 {
+  SHM_OK = 0,
+  SHM_FAILED = 1,
+  SHM_EXISTS = 2,
+  SHM_NOT_FOUND = 3,
+  SHM_NOT_UNMAPPED = 6,
+};
+
+struct NTShmBlock {
+  platform::SharedMemory mapping;
+  VEM_UC name[128];
+  u8* view_start;
+  u8* upper_guard;  // the start without guard pages
+  u8* usable;
+  u64 total_size;
+  u64 usable_size;
+  u64 requested_size;
+  u32 protection;
+  u32 no_guard;
+};
+
+// Both answer a ShmCode. The block lives until its last user has left it.
+i32 NTShmCreate(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard);
+i32 NTShmAttach(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard);
+i32 NTShmDetach(NTShmBlock* block);
+i32 NTShmProtect(NTShmBlock* block, u32 protection);  // as NTVmProtect
+
+// Takes the access away from the first and the last page of a mapping.
+i32 NTShmSetGuards(u8* view_start, u64 usable_size, u32 no_guard, u8** usable, u8** lower_guard,
+                   u8** upper_guard);

@@ -1,0 +1,293 @@
+#include "base/wall_clock.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "base/formatted_text.h"
+#include "base/guarded_memory.h"
+#include "base/memory_block_registry.h"
+#include "base/performance_counter.h"
+#include "base/threads.h"
+#include "platform/platform.h"
+#include "platform/section.h"
+
+using platform::SectionGuard;
+
+namespace {
+
+// ---- The base --------------------------------------------------------------------------------
+// Processes that share a base rely on this layout.
+struct Base {
+  u32 owner;       // Owner, or the number of the process that is updating the base
+  u32 generation;  // counts the updates
+  TimeZoneOffset zone;
+  RstrTimeVal system_time;
+  i64 counter;
+  i64 frequency;
+  i64 time;        // system_time in microseconds
+  i64 correction;  // microseconds that have passed since then at the least
+  i32 interval;    // seconds between two updates
+  u32 reserved;
+  i64 next_sync;  // seconds since 1970
+};
+static_assert(sizeof(Base) == 72);
+
+enum Owner : u32 { kNew = 0, kNobody = 1 };
+
+constexpr i32 kFirstInterval = 3600;
+constexpr i64 kMicroseconds = 1'000'000;
+
+Base* base;  // read-only between updates
+NTVmBlock private_block;
+NTShmBlock shared_block;
+
+constinit platform::Section clock_section = {};  // for everything but reading a Reading
+std::once_flag started;
+bool shared = false;
+std::u16string system_name = u"XXX";
+std::u16string instance_name = u"00";
+
+void make_writable(bool writable) {
+  const u32 protection = writable ? MEM_READ_WRITE : MEM_READ_ONLY;
+  if (shared_block.usable != nullptr) NTShmProtect(&shared_block, protection);
+  if (private_block.usable != nullptr) NTVmProtect(&private_block, protection);
+}
+
+// The base is writable while this lives; clock_section is held.
+struct WritableBase {
+  WritableBase() { make_writable(true); }
+  ~WritableBase() { make_writable(false); }
+};
+
+std::atomic_ref<u32> owner() { return std::atomic_ref(base->owner); }
+std::atomic_ref<u32> generation() { return std::atomic_ref(base->generation); }
+std::atomic_ref<i64> next_sync() { return std::atomic_ref(base->next_sync); }
+
+bool take_ownership() {
+  const u32 self = platform::process_number();
+  for (u32 expected : {kNobody, kNew}) {
+    if (owner().compare_exchange_strong(expected, self) || expected == self) return true;
+  }
+  return false;
+}
+
+void give_up_ownership() {
+  u32 self = platform::process_number();
+  owner().compare_exchange_strong(self, kNobody);
+}
+
+i64 read_counter() {
+  i64 counter;
+  NTTimerRead(&counter);
+  return counter;
+}
+
+i64 microseconds(i64 counts, i64 frequency) { return counts * 1000 / (frequency / 1000); }
+
+// The time that a base gives for a counter's value.
+template <typename Source>
+i64 time_at(const Source& source, i64 counter) {
+  const i64 elapsed = microseconds(counter - source.counter, source.frequency);
+  return source.time + std::max(elapsed, source.correction);
+}
+
+// Takes the base anew unless another process has done so since the given generation. false: another
+// process is at it.
+bool synchronise(bool first, u32 known_generation) {
+  SectionGuard guard(clock_section);
+  WritableBase writable;
+  if (!take_ownership()) return false;
+  if (generation() == known_generation) {
+    const i64 begin = read_counter();
+    const Base old = *base;
+    NTTimerFreq(&base->frequency);
+    base->counter = read_counter();
+    NTGetTimeOfDay(&base->system_time, &base->zone);
+    base->time = base->system_time.seconds * kMicroseconds + base->system_time.microseconds;
+    base->correction = 0;
+    if (!first) {
+      base->correction = time_at(old, base->counter) - base->time + 1;
+      constexpr i64 kLargeDrift = 500'000;
+      constexpr i32 kShortInterval = 1800;
+      const bool drifts = base->correction < -kLargeDrift || base->correction > kLargeDrift;
+      if (drifts && base->interval > kShortInterval) base->interval /= 2;
+    }
+    next_sync() += base->interval;
+    // Readers may already be as far as this update has taken, and a millisecond more.
+    base->correction += microseconds(read_counter() - begin, base->frequency) + 1000;
+    ++generation();
+  }
+  give_up_ownership();
+  return true;
+}
+
+// ---- Start -----------------------------------------------------------------------------------
+
+void set_up_base() {
+  *base = {.interval = kFirstInterval};
+  NTTimerFreq(&base->frequency);
+  const i64 now = platform::wall_clock_ns() / 1'000'000'000;
+  base->next_sync = now / kFirstInterval * kFirstInterval;
+  synchronise(true, base->generation);
+}
+
+bool attach_shared_base() {
+  const std::u16string name = u"VEM_HIGH_RES_TIME_" + system_name + u"_" + instance_name;
+  const auto open = [&name](auto how) {
+    return how(&shared_block, name.c_str(), sizeof(Base), MEM_READ_WRITE, 0);
+  };
+  i32 result = open(NTShmAttach);
+  const bool missing = result == SHM_NOT_FOUND;
+  if (missing) result = open(NTShmCreate);
+  const bool created = missing && result == SHM_OK;
+  if (result == SHM_EXISTS) result = open(NTShmAttach);  // another process was faster
+  if (result != SHM_OK) {
+    shared_block = {};
+    return false;
+  }
+  base = reinterpret_cast<Base*>(shared_block.usable);
+  if (created) set_up_base();
+  // Its creator may still be at the first update, or never have come to its end.
+  for (int pauses = 0; owner() != kNobody && pauses < 100; ++pauses) platform::sleep_ms(1);
+  if (generation() == 0) {
+    NTShmDetach(&shared_block);
+    return false;
+  }
+  constexpr u32 kClockKey = 10000;
+  NTMemBlockAdd(reinterpret_cast<u64>(shared_block.view_start), shared_block.total_size,
+                MEM_BLOCK_SHARED, kClockKey);
+  return true;
+}
+
+void start_clock() {
+  SectionGuard guard(clock_section);
+  if (!shared || !attach_shared_base()) {
+    shared = false;
+    static Base unprotected;  // when there are no pages for it
+    void* const memory = NTVmAlloc(&private_block, sizeof(Base), MEM_READ_WRITE, 0);
+    base = memory != nullptr ? static_cast<Base*>(memory) : &unprotected;
+    set_up_base();
+  }
+}
+
+// ---- Reading ---------------------------------------------------------------------------------
+
+// What a thread remembers of the base, so that it needs no lock while the base stays the same.
+struct Reading {
+  u32 generation;
+  TimeZoneOffset zone;
+  i64 counter;
+  i64 frequency;
+  i64 time;
+  i64 correction;
+};
+thread_local constinit Reading reading = {};
+
+void refresh_reading() {
+  SectionGuard guard(clock_section);
+  // Another process may be updating a shared base right now.
+  for (int pauses = 0; pauses < 100; ++pauses) {
+    reading = {generation(),    base->zone, base->counter,
+               base->frequency, base->time, base->correction};
+    if (owner() == kNobody && generation() == reading.generation) return;
+    platform::sleep_ms(1);
+  }
+}
+
+// When the process that was updating the base is gone, another one has to take it over.
+void release_stale_owner(i64 now) {
+  SectionGuard guard(clock_section);
+  if (now <= next_sync() + base->interval) return;
+  WritableBase writable;
+  owner() = kNobody;
+}
+
+}  // namespace
+
+void NTHrClockInit() { std::call_once(started, start_clock); }
+
+i32 NTHrClockGetTime(RstrTimeVal* time, TimeZoneOffset* zone) {
+  NTHrClockInit();
+  if (reading.generation != generation().load(std::memory_order_acquire)) refresh_reading();
+  const i64 now = time_at(reading, read_counter());
+  const i64 seconds = now / kMicroseconds;
+  *time = {static_cast<i32>(seconds), static_cast<i32>(now % kMicroseconds)};
+  if (zone != nullptr) *zone = reading.zone;
+
+  if (seconds > next_sync().load(std::memory_order_relaxed) &&
+      !synchronise(false, reading.generation)) {
+    release_stale_owner(seconds);
+  }
+  return 0;
+}
+
+// ---- Settings and report ---------------------------------------------------------------------
+
+i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance) {
+  {
+    SectionGuard guard(clock_section);
+    if (system_id != nullptr) system_name = system_id;
+    if (instance != nullptr) instance_name = instance;
+    if (base == nullptr) shared = true;
+  }
+  NTHrClockInit();
+  return 0;
+}
+
+i32 NTHrClockSetInterval(i32 seconds) {
+  NTHrClockInit();
+  SectionGuard guard(clock_section);
+  if (seconds <= 0 || seconds == base->interval) return 0;
+  const i64 now = platform::wall_clock_ns() / 1'000'000'000;
+  WritableBase writable;
+  next_sync() = now + seconds - now % seconds;
+  base->interval = seconds;
+  return 0;
+}
+
+i32 NTHrClockGetBase(i64* time, i64* frequency, i64* counter, i64* next, i64* correction) {
+  SectionGuard guard(clock_section);
+  if (base == nullptr) return 1;
+  *time = base->time;
+  *frequency = base->frequency;
+  *counter = base->counter;
+  *next = base->next_sync;
+  *correction = base->correction;
+  return 0;
+}
+
+const std::time_t* NTThreadTimeT(i32 seconds) {
+  thread_local std::time_t time;
+  time = seconds;
+  return &time;
+}
+
+namespace {
+
+void print_time(std::FILE* stream, const VEM_UC* label, i32 seconds) {
+  std::tm local = {};
+  ThrLocaltime(NTThreadTimeT(seconds), &local);
+  fprintfU16(stream, u"%s: %02d.%02d.%04d %02d:%02d:%02d", label, local.tm_mday, local.tm_mon + 1,
+             local.tm_year + 1900, local.tm_hour, local.tm_min, local.tm_sec);
+}
+
+}  // namespace
+
+void NTHrClockDump(std::FILE* stream) {
+  i64 time, frequency, counter, next, correction;
+  if (NTHrClockGetBase(&time, &frequency, &counter, &next, &correction) != 0) return;
+  RstrTimeVal now;
+  TimeZoneOffset zone;
+  NTHrClockGetTime(&now, &zone);
+  fprintfU16(stream, u"High Resolution Clock\n=====================\n");
+  fprintfU16(stream, u"Timezone  : %02d / %02d\n", zone.daylight, zone.minutes_west);
+  print_time(stream, u"Base Time ", static_cast<i32>(time / kMicroseconds));
+  fprintfU16(stream, u",%06d\n", static_cast<i32>(time % kMicroseconds));
+  fprintfU16(stream, u"Base Freq.: %I64d\nBase Clock: %I64d\n", frequency, counter);
+  print_time(stream, u"Curr.Time ", now.seconds);
+  fprintfU16(stream, u",%06d\n", now.microseconds);
+  print_time(stream, u"Next Sync.", static_cast<i32>(next));
+  fprintfU16(stream, u"\nDiff.Time : %I64d usec\n", correction);
+}

@@ -1,0 +1,29 @@
+// memory.h
+// Memory outside the heap: whole pages whose access can be changed, alone or shared by processes
+// under a name.
+#pragma once
+
+#include "platform/types.h"
+
+namespace platform {
+
+u64 page_size();
+
+enum class PageAccess { kNone, kRead, kReadWrite };
+void* reserve_memory(u64 size);  // without any access at first; null: there is none
+bool release_memory(void* address, u64 size);
+bool set_page_access(void* address, u64 size, PageAccess access);
+
+// Memory that processes of the same user share. It lives as long as one of them keeps it open.
+struct SharedMemory {
+  void* address = nullptr;
+  u64 size = 0;
+  i32 descriptor = -1;
+};
+// 0, SYS_ALREADY_EXISTS or SYS_FILE_NOT_FOUND, which also stands for memory that is smaller than
+// asked for; SYS_ACCESS_DENIED for everything else. New memory is cleared.
+i32 create_shared_memory(const char* name, u64 size, SharedMemory* memory);
+i32 open_shared_memory(const char* name, u64 size, SharedMemory* memory);
+bool close_shared_memory(const char* name, const SharedMemory& memory);
+
+}  // namespace platform

@@ -1,0 +1,116 @@
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+
+#include "platform/error_numbers.h"
+#include "platform/memory.h"
+
+namespace platform {
+
+u64 page_size() {
+  static const u64 size = static_cast<u64>(sysconf(_SC_PAGESIZE));
+  return size;
+}
+
+void* reserve_memory(u64 size) {
+  void* const address = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  return address == MAP_FAILED ? nullptr : address;
+}
+
+bool release_memory(void* address, u64 size) { return munmap(address, size) == 0; }
+
+bool set_page_access(void* address, u64 size, PageAccess access) {
+  constexpr int kProtections[] = {PROT_NONE, PROT_READ, PROT_READ | PROT_WRITE};
+  return mprotect(address, size, kProtections[static_cast<int>(access)]) == 0;
+}
+
+// ---- Shared memory ---------------------------------------------------------------------------
+// The system keeps an object until somebody removes its name, even when all its users are gone. So
+// each user holds a shared lock on it: whoever gets the exclusive one is alone with it, and removes
+// it.
+
+namespace {
+
+class Object {
+ public:
+  // The descriptor is closed with the object; -1: there is none.
+  Object(const char* name, int descriptor) : name_(path_of(name)), descriptor_(descriptor) {}
+  static int open(const char* name, int flags) {
+    return shm_open(path_of(name).c_str(), flags | O_RDWR, 0600);
+  }
+  ~Object() {
+    if (descriptor_ >= 0) close(descriptor_);
+  }
+  Object(const Object&) = delete;
+  Object& operator=(const Object&) = delete;
+
+  bool is_open() const { return descriptor_ >= 0; }
+  bool remove_unless_used() const {
+    return flock(descriptor_, LOCK_EX | LOCK_NB) == 0 &&
+           (!is_linked() || shm_unlink(name_.c_str()) == 0);
+  }
+  // false: it was removed meanwhile.
+  bool use() const { return flock(descriptor_, LOCK_SH) == 0 && is_linked(); }
+  bool resize(u64 size) const { return ftruncate(descriptor_, static_cast<off_t>(size)) == 0; }
+
+  i32 map(u64 size, SharedMemory* memory) {
+    struct stat status;
+    if (fstat(descriptor_, &status) != 0 || status.st_uid != geteuid()) return SYS_ACCESS_DENIED;
+    if (static_cast<u64>(status.st_size) < size) return SYS_FILE_NOT_FOUND;
+    void* const address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor_, 0);
+    if (address == MAP_FAILED) return SYS_ACCESS_DENIED;
+    *memory = {address, size, descriptor_};
+    descriptor_ = -1;  // the memory's now, with the lock
+    return 0;
+  }
+
+ private:
+  static std::string path_of(const char* name) { return std::string("/") + name; }
+  bool is_linked() const {
+    struct stat status;
+    return fstat(descriptor_, &status) == 0 && status.st_nlink > 0;
+  }
+
+  const std::string name_;
+  int descriptor_;
+};
+
+}  // namespace
+
+i32 create_shared_memory(const char* name, u64 size, SharedMemory* memory) {
+  for (;;) {
+    Object created(name, Object::open(name, O_CREAT | O_EXCL));
+    if (created.is_open()) {
+      if (!created.resize(size)) {
+        created.remove_unless_used();
+        return SYS_ACCESS_DENIED;
+      }
+      if (created.use()) return created.map(size, memory);
+    } else {
+      if (errno != EEXIST) return SYS_ACCESS_DENIED;
+      const Object existing(name, Object::open(name, 0));
+      if (!existing.is_open() && errno != ENOENT) return SYS_ACCESS_DENIED;
+      if (existing.is_open() && !existing.remove_unless_used()) return SYS_ALREADY_EXISTS;
+    }
+  }
+}
+
+i32 open_shared_memory(const char* name, u64 size, SharedMemory* memory) {
+  Object existing(name, Object::open(name, 0));
+  if (!existing.is_open()) return errno == ENOENT ? SYS_FILE_NOT_FOUND : SYS_ACCESS_DENIED;
+  if (existing.remove_unless_used() || !existing.use()) return SYS_FILE_NOT_FOUND;
+  return existing.map(size, memory);
+}
+
+bool close_shared_memory(const char* name, const SharedMemory& memory) {
+  if (munmap(memory.address, memory.size) != 0) return false;
+  Object(name, memory.descriptor).remove_unless_used();
+  return true;
+}
+
+}  // namespace platform

@@ -1,0 +1,51 @@
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <thread>
+
+#include "platform/error_numbers.h"
+#include "platform/memory.h"
+#include "platform/platform.h"
+
+TEST(Process, AllThreadsAreBoundToTheProcessors) {
+  cpu_set_t allowed;
+  ASSERT_EQ(sched_getaffinity(0, sizeof allowed, &allowed), 0);
+  u32 first = 0;
+  while (!CPU_ISSET(first, &allowed)) ++first;
+
+  std::atomic<bool> bound = false;
+  cpu_set_t of_thread;
+  std::thread thread([&] {
+    bound.wait(false);
+    sched_getaffinity(0, sizeof of_thread, &of_thread);
+  });
+  EXPECT_EQ(platform::set_process_affinity(platform::process_number(), u64{1} << first), 0);
+  bound = true;
+  bound.notify_one();
+  thread.join();
+  EXPECT_EQ(CPU_COUNT(&of_thread), 1);
+  EXPECT_TRUE(CPU_ISSET(first, &of_thread));
+  EXPECT_EQ(platform::set_process_affinity(0, 1), ESRCH);
+}
+
+TEST(SharedMemory, OfADeadProcessIsForgotten) {
+  const std::string name = "shared_memory_test_" + std::to_string(platform::process_number());
+  platform::SharedMemory memory;
+  const pid_t child = fork();
+  if (child == 0) {
+    const i32 error = platform::create_shared_memory(name.c_str(), 100, &memory);
+    if (error == 0) *static_cast<u8*>(memory.address) = 1;
+    _exit(error);
+  }
+  int status = -1;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  ASSERT_EQ(status, 0);
+  EXPECT_EQ(platform::open_shared_memory(name.c_str(), 100, &memory), SYS_FILE_NOT_FOUND);
+  ASSERT_EQ(platform::create_shared_memory(name.c_str(), 100, &memory), 0);
+  EXPECT_EQ(*static_cast<const u8*>(memory.address), 0);
+  EXPECT_TRUE(platform::close_shared_memory(name.c_str(), memory));
+}
