@@ -64,6 +64,18 @@ TEST(Connect, ReachesAListener) {
   EXPECT_EQ(connect(listener.port, 0, const_cast<NiHdlRec**>(&listener.rec)), NIEINTERN);
 }
 
+TEST(Connect, ToNobodyIsRefusedAndNamesThePartner) {
+  TestPeer nobody = TestPeer::listening();
+  const u16 port = nobody.port();
+  nobody.close();
+  NiHdlRec* client = nullptr;
+  EXPECT_EQ(connect(port, 1000, &client), NIECONN_REFUSED);
+  EXPECT_EQ(std::u16string(ErrGetFld(ERR_FLD_ERROR)).substr(0, 26), u"partner not reached (host ");
+  EXPECT_EQ(std::u16string(ErrGetFld(ERR_FLD_ERROR)).find(u'?'), std::u16string::npos);
+  EXPECT_EQ(NiICloseHandle(&client), 0);
+  EXPECT_EQ(client, nullptr);
+}
+
 TEST(Connect, KeepsToItsTimeOnAHandleInBlockingMode) {
   const FullListener full;
   const i64 start = platform::monotonic_ns();

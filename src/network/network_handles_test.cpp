@@ -130,3 +130,14 @@ TEST(NetworkHandles, FindSocketAndHandleFromEachOther) {
   EXPECT_EQ(NiSockToHdl(socket, &found), NIEINVAL);
   EXPECT_EQ(found, kNoHandle);
 }
+
+TEST(NetworkHandles, OfAThreadEndWithIt) {
+  NiHandle hdl = kNoHandle;
+  std::thread([&hdl] {
+    u16 port = 0;
+    ASSERT_EQ(NiDgBind(nullptr, &port), 0);
+    ASSERT_EQ(NiIDgGetHdl(&hdl), 0);
+    EXPECT_TRUE(NiHdlToRec(hdl)->in_use());
+  }).join();
+  EXPECT_FALSE(NiHdlToRec(hdl)->in_use());
+}
