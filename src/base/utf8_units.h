@@ -12,18 +12,19 @@
 constexpr int kLongestUnitForm = 3;
 
 // Writes the form of one unit and answers where it ends.
-inline char* encode_unit(VEM_UC unit, char* out) {
+template <typename Byte>
+Byte* encode_unit(VEM_UC unit, Byte* out) {
   if (unit < 0x80) {
-    *out++ = static_cast<char>(unit);
+    *out++ = static_cast<Byte>(unit);
     return out;
   }
   if (unit < 0x800) {
-    *out++ = static_cast<char>(0xC0 | unit >> 6);
+    *out++ = static_cast<Byte>(0xC0 | unit >> 6);
   } else {
-    *out++ = static_cast<char>(0xE0 | unit >> 12);
-    *out++ = static_cast<char>(0x80 | (unit >> 6 & 0x3F));
+    *out++ = static_cast<Byte>(0xE0 | unit >> 12);
+    *out++ = static_cast<Byte>(0x80 | (unit >> 6 & 0x3F));
   }
-  *out++ = static_cast<char>(0x80 | (unit & 0x3F));
+  *out++ = static_cast<Byte>(0x80 | (unit & 0x3F));
   return out;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/utf8_units.h"
 #include "base/utf_blocks.h"
 
 namespace {
@@ -71,6 +72,12 @@ Character read(const u32* in, const u32*) {
   return {*in, 1, CONV_OK};
 }
 
+template <Rule rule>
+constexpr bool stands_alone(u32 unit) {
+  if (rule == Rule::kPrintable && is_control(unit)) return false;
+  return unit < 0xD800 || (unit > 0xDFFF && unit <= 0xFFFF);
+}
+
 template <Rule rule, typename Unit>
 i32 to_utf8(const Unit** source, const Unit* source_end, u8** target, u8* target_end) {
   const Unit* in = *source;
@@ -80,17 +87,23 @@ i32 to_utf8(const Unit** source, const Unit* source_end, u8** target, u8* target
     *target = out;
     return result;
   };
-  const Unit* next_block = in;
+  const Unit* near = in;  // up to here the text is looked at closely before blocks are tried again
   while (in < source_end) {
-    if constexpr (sizeof(Unit) == 2) {
-      if (in >= next_block) {
+    if (in >= near) {
+      if constexpr (sizeof(Unit) == 2) {
         const auto reached =
             convert_utf16_blocks({in, out}, source_end, target_end, rule == Rule::kPrintable);
         in = reached.source;
         out = reached.target;
-        next_block = in + kUnitsInBlock;
       }
+      near = in + std::min<std::ptrdiff_t>(source_end - in, kUnitsInBlock);
     }
+    // Nearly all text consists of units that stand alone. The general way below gives the same.
+    while (in < near && target_end - out >= kLongestUnitForm && stands_alone<rule>(*in)) {
+      out = encode_unit(static_cast<VEM_UC>(*in++), out);
+    }
+    if (in >= near) continue;
+
     const Character character = read<rule>(in, source_end);
     if (character.problem != CONV_OK) return stop(character.problem);
     const int length = utf8_length(character.value);
@@ -156,39 +169,37 @@ i32 from_utf8(const u8** source, const u8* source_end, Unit** target, Unit* targ
     *target = out;
     return result;
   };
-  const u8* next_block = in;
+  const u8* near = in;  // as in to_utf8
   while (in < source_end) {
-    if constexpr (sizeof(Unit) == 2) {
-      if (in >= next_block) {
+    if (in >= near) {
+      if constexpr (sizeof(Unit) == 2) {
         const auto reached = convert_utf8_blocks({in, out}, source_end, target_end);
         in = reached.source;
         out = reached.target;
-        next_block = in + kBytesInBlock;
+      }
+      near = in + std::min<std::ptrdiff_t>(source_end - in, kBytesInBlock);
+    }
+    // Nearly all text has these forms. The general way below gives the same.
+    while (in < near && out < target_end) {
+      const u32 lead = *in;
+      if (lead < 0x80) {
+        *out++ = static_cast<Unit>(lead);
+        in++;
+      } else if ((lead & 0xE0) == 0xC0 && source_end - in > 1 && follows(in[1])) {
+        *out++ = static_cast<Unit>((lead & 0x1F) << 6 | (in[1] & 0x3F));
+        in += 2;
+      } else if ((lead & 0xF0) == 0xE0 && source_end - in > 2 && follows(in[1]) && follows(in[2])) {
+        *out++ = static_cast<Unit>((lead & 0x0F) << 12 | (in[1] & 0x3F) << 6 | (in[2] & 0x3F));
+        in += 3;
+      } else {
+        break;
       }
     }
+    if (in >= near) continue;
     if (out == target_end) return stop(CONV_TARGET_FULL);
 
-    // Nearly all text has these forms. The general way below would give the same.
-    const u32 lead = *in;
-    const auto left = source_end - in;
-    if (lead < 0x80) {
-      *out++ = static_cast<Unit>(lead);
-      in++;
-      continue;
-    }
-    if ((lead & 0xE0) == 0xC0 && left > 1 && follows(in[1])) {
-      *out++ = static_cast<Unit>((lead & 0x1F) << 6 | (in[1] & 0x3F));
-      in += 2;
-      continue;
-    }
-    if ((lead & 0xF0) == 0xE0 && left > 2 && follows(in[1]) && follows(in[2])) {
-      *out++ = static_cast<Unit>((lead & 0x0F) << 12 | (in[1] & 0x3F) << 6 | (in[2] & 0x3F));
-      in += 3;
-      continue;
-    }
-
     int length = form_length(*in);
-    if (length > left) return stop(CONV_SOURCE_INCOMPLETE);
+    if (length > source_end - in) return stop(CONV_SOURCE_INCOMPLETE);
     bool whole = length > 0 && std::all_of(in + 1, in + length, follows);
     if (following == Following::kAsItComes) {
       length = std::max(length, 1);
