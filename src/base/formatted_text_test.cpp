@@ -167,6 +167,28 @@ TEST_F(FormattedStream, IsUtf8WithEachUnitByItself) {
   EXPECT_EQ(content(), "\xC3\xA4\xE2\x82\xAC 7\xED\xA0\xBD\xED\xB8\x80");
 }
 
+// Texts are read in blocks: one may begin at any place of a block and end there.
+TEST_F(FormattedStream, TextsMayLieAnywhere) {
+  std::string expected;
+  for (std::size_t begin = 0; begin < 8; begin++) {
+    for (std::size_t length = 0; length < 20; length++) {
+      alignas(16) VEM_UC units[32];
+      std::fill_n(units, 32, u'%');
+      std::fill_n(units + begin, length, u'x');
+      units[begin + length] = 0;
+      std::string text(length, 'x');
+      if (length > 2) {
+        units[begin + length / 2] = u'\u00E4';
+        text.replace(length / 2, 1, "\xC3\xA4");
+      }
+      EXPECT_EQ(fprintfU16(file_, u"%s|", units + begin), length + 1);
+      EXPECT_EQ(fprintfU16(file_, units + begin), length);
+      expected += text + '|' + text;
+    }
+  }
+  EXPECT_EQ(content(), expected);
+}
+
 TEST_F(FormattedStream, LongTextsKeepTheirOrder) {
   std::string expected;
   for (int length = 1; length < 6000; length = length * 3 / 2 + 1) {
