@@ -9,7 +9,7 @@
 #include "base/formatted_text.h"
 #include "base/host_lookup.h"
 #include "network/address_texts.h"
-#include "network/socket_primitives.h"
+#include "network/system_lookups.h"
 #include "platform/platform.h"
 
 using network::AddressText;

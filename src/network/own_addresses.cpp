@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "network/address_texts.h"
-#include "network/socket_primitives.h"
+#include "network/system_lookups.h"
 
 namespace {
 

@@ -1,20 +1,13 @@
 #include "network/socket_primitives.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdlib>
-#include <cstring>
+#include <iterator>
 
-#include "base/c_runtime_text16.h"
 #include "base/error_number_texts.h"
-#include "network/address_texts.h"
-#include "network/network_calls.h"
 #include "network/wait_for_sockets.h"
 #include "platform/platform.h"
-#include "trace/error_record.h"
 
-using network::AddressText;
-using network::PortText;
 using platform::SocketAddress;
 
 constinit std::atomic<i32> ni_fragment_limit = 0;
@@ -22,6 +15,7 @@ constinit std::atomic<i32> ni_fragment_limit = 0;
 namespace {
 
 constexpr VEM_UC kTraceModule[] = u"ninti";
+constexpr i32 kHandOverTimeout = 5000;  // ms until a carrier must have room for a ticket
 
 i32 call_failure(i32 code, const VEM_UC* primitive, const VEM_UC* call, i32 error, u8 log = 1) {
   return network::record_failure(kTraceModule, __LINE__, code, {call, error, log}, u"%s",
@@ -35,8 +29,8 @@ i32 call_result(const VEM_UC* primitive, const VEM_UC* call, i32 error) {
 
 // ---- Reading and writing ---------------------------------------------------------------------
 
-// What becomes of a connection that the system has given up. It may name the last trouble on the
-// way in place of a plain time-out.
+// Whether the system has given the connection up. It may name the last trouble on the way in place
+// of a plain time-out.
 bool is_connection_lost(i32 error) {
   constexpr i32 kLost[] = {WSAECONNRESET, WSAECONNABORTED, WSAENETRESET,   WSAESHUTDOWN,
                            WSAETIMEDOUT,  WSAEHOSTUNREACH, WSAENETUNREACH, WSAENETDOWN};
@@ -77,27 +71,6 @@ i32 repeat_until_ready(const VEM_UC* primitive, NiHandle hdl, i32 socket, u32 wh
     rc = attempt();
   } while (rc == NIETIMEOUT && deadline.remaining_ms() != 0);
   return rc;
-}
-
-// ---- Names -----------------------------------------------------------------------------------
-struct Question {
-  i32 code;
-  i32 plain_answer;  // the lookup's number for "there is none", which is no failure of the call
-  const VEM_UC* detail;
-};
-constexpr Question kHostName = {NIEHOST_UNKNOWN, WSAHOST_NOT_FOUND, u"%s: hostname '%s' not found"};
-constexpr Question kHostAddress = {NIEHOST_UNKNOWN, WSANO_DATA, u"%s: address %s not found"};
-constexpr Question kServiceName = {NIESERV_UNKNOWN, WSANO_DATA, u"%s: service '%s' not found"};
-constexpr Question kServicePort = {NIESERV_UNKNOWN, 0, u"%s: port %s not found"};
-
-i32 not_found(const Question& question, const VEM_UC* primitive, const VEM_UC* call, i32 error,
-              const VEM_UC* asked) {
-  if (error == ERANGE) return NIETOO_SMALL;
-  const i32 recorded = error == question.plain_answer ? 0 : error;
-  network::record_failure(kTraceModule, __LINE__, question.code, {call, recorded, 1},
-                          question.detail, primitive, asked);
-  ErrReplace(ERR_FLD_ERROR, NiTxt(question.code), asked);
-  return question.code;
 }
 
 }  // namespace
@@ -257,9 +230,12 @@ i32 NiPSendSock(i32 carrier, i32 socket, u32 process) {
   platform::SocketTicket ticket;
   const i32 error = platform::socket_give(socket, process, &ticket);
   if (error != 0) return call_result(u"NiPSendSock", u"WSADuplicateSocket", error);
+  SI_SOCK sock = {carrier};
+  const i32 rc = NiIPeek(kNoHandle, &sock, SI_PEEK_WRITE, kHandOverTimeout);
+  if (rc != 0) return rc;
   i32 sent = 0;
-  const i32 send_error =
-      platform::socket_send(carrier, ticket.bytes, sizeof ticket.bytes, nullptr, 0, 0, &sent);
+  const i32 send_error = platform::socket_send(carrier, ticket.bytes, sizeof ticket.bytes, nullptr,
+                                               0, platform::SOCKET_NO_WAIT, &sent);
   if (send_error == 0 && sent == sizeof ticket.bytes) return 0;
   return call_failure(NIEINTERN, u"NiPSendSock", u"send", send_error);
 }
@@ -279,86 +255,6 @@ i32 NiPRecvSock(i32 carrier, SocketAddress* local, i32* socket) {
   const i32 error = platform::socket_take(ticket, socket, &family, &type);
   if (error != 0) return call_result(u"NiPRecvSock", u"socket", error);
   return NiPGetPort(*socket, local);
-}
-
-// ---- Names -----------------------------------------------------------------------------------
-
-i32 NiPGetHostByName(const VEM_UC* name, hostentU** entry) {
-  *entry = gethostbynameU(name);
-  if (*entry != nullptr) return 0;
-  return not_found(kHostName, u"NiPGetHostByName", u"gethostbyname", lookup_error(), name);
-}
-
-i32 NiPGetHostByName2(const VEM_UC* name, hostentU* entry, void* buffer, i32 length) {
-  u32 error = 0;
-  if (gethostbyname_rU(name, entry, buffer, length, &error) != nullptr) return 0;
-  return not_found(kHostName, u"NiPGetHostByName2", u"gethostbyname_r", static_cast<i32>(error),
-                   name);
-}
-
-i32 NiPGetHostByAddr(const u32* address, hostentU** entry) {
-  *entry = gethostbyaddrU(address, sizeof *address, SI_AF_INET);
-  if (*entry != nullptr) return 0;
-  return not_found(kHostAddress, u"NiPGetHostByAddr", u"gethostbyaddr", lookup_error(),
-                   AddressText(*address).text);
-}
-
-i32 NiPGetHostByAddr2(const u32* address, hostentU* entry, void* buffer, i32 length) {
-  u32 error = 0;
-  if (gethostbyaddr_rU(address, sizeof *address, SI_AF_INET, entry, buffer, length, &error)) {
-    return 0;
-  }
-  return not_found(kHostAddress, u"NiPGetHostByAddr2", u"gethostbyaddr_r", static_cast<i32>(error),
-                   AddressText(*address).text);
-}
-
-i32 NiPGetServByName(const VEM_UC* name, serventU** entry) {
-  *entry = getservbynameU(name, u"tcp");
-  if (*entry != nullptr) return 0;
-  return not_found(kServiceName, u"NiPGetServByName", u"getservbyname", lookup_error(), name);
-}
-
-i32 NiPGetServByName2(const VEM_UC* name, serventU* entry, void* buffer, i32 length) {
-  u32 error = 0;
-  if (getservbyname_rU(name, u"tcp", entry, buffer, length, &error) != nullptr) return 0;
-  return not_found(kServiceName, u"NiPGetServByName2", u"getservbyname_r", static_cast<i32>(error),
-                   name);
-}
-
-i32 NiPGetServByPort(u16 port, serventU** entry) {
-  *entry = getservbyportU(port, u"tcp");
-  if (*entry != nullptr) return 0;
-  return not_found(kServicePort, u"NiPGetServByPort", u"getservbyport", lookup_error(),
-                   PortText(port).text);
-}
-
-i32 NiPGetServByPort2(u16 port, serventU* entry, void* buffer, i32 length) {
-  u32 error = 0;
-  if (getservbyport_rU(port, u"tcp", entry, buffer, length, &error) != nullptr) return 0;
-  return not_found(kServicePort, u"NiPGetServByPort2", u"getservbyport_r", static_cast<i32>(error),
-                   PortText(port).text);
-}
-
-i32 NiPMyHostName(VEM_UC* buffer, i32 length) {
-  if (gethostnameU(buffer, length) == 0) return 0;
-  return call_failure(NIEMYHOSTNAME, u"NiPMyHostName", u"gethostname", errno);
-}
-
-i32 NiPGetHostAddrList(u32* addresses, u32 capacity, u32* count) {
-  *count = 0;
-  VEM_UC name[256];
-  if (gethostnameU(name, std::size(name)) != 0) return NIEINTERN;
-  // A host whose own name does not resolve still has a network: it is one without addresses here.
-  const hostentU* const host = gethostbynameU(name);
-  if (host == nullptr) return 0;
-  for (u8* const* address = host->h_addr_list; *address != nullptr; address++, ++*count) {
-    if (*count < capacity) std::memcpy(&addresses[*count], *address, sizeof *addresses);
-  }
-  TRACE(3, u"NiPGetHostAddrList: got %d interface(s) from operating system\n", *count);
-  for (u32 i = 0; i < std::min(*count, capacity); i++) {
-    TRACE(3, u"\t\t[%d] %s\n", i, AddressText(addresses[i]).text);
-  }
-  return 0;
 }
 
 i32 network::record_socket_failure(const VEM_UC* module, int line, const VEM_UC* caller,

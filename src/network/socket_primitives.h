@@ -8,7 +8,6 @@
 
 #include <atomic>
 
-#include "base/host_lookup.h"
 #include "network/network_records.h"
 #include "network/socket_interface.h"
 #include "platform/sockets.h"
@@ -53,25 +52,6 @@ i32 SetQoS(i32 socket, const platform::SocketAddress& peer);  // there is no pro
 u32 NiPProcessId();  // also prepares this process for receiving sockets
 i32 NiPSendSock(i32 carrier, i32 socket, u32 process);
 i32 NiPRecvSock(i32 carrier, platform::SocketAddress* local, i32* socket);
-
-// ---- Names -----------------------------------------------------------------------------------
-// The system's lookups. The first form answers a static entry that the next lookup overwrites; the
-// form 2 fills the caller's entry and buffer, and answers NIETOO_SMALL (not recorded) when the
-// buffer is too short. NIEHOST_UNKNOWN or NIESERV_UNKNOWN when nothing is found. Services are those
-// of tcp; ports in network byte order.
-i32 NiPGetHostByName(const VEM_UC* name, hostentU** entry);
-i32 NiPGetHostByName2(const VEM_UC* name, hostentU* entry, void* buffer, i32 length);
-i32 NiPGetHostByAddr(const u32* address, hostentU** entry);
-i32 NiPGetHostByAddr2(const u32* address, hostentU* entry, void* buffer, i32 length);
-i32 NiPGetServByName(const VEM_UC* name, serventU** entry);
-i32 NiPGetServByName2(const VEM_UC* name, serventU* entry, void* buffer, i32 length);
-i32 NiPGetServByPort(u16 port, serventU** entry);
-i32 NiPGetServByPort2(u16 port, serventU* entry, void* buffer, i32 length);
-
-i32 NiPMyHostName(VEM_UC* buffer, i32 length);  // length in units; NIEMYHOSTNAME
-// The IPv4 addresses of the own host name. *count may exceed the capacity: ask again with more
-// room.
-i32 NiPGetHostAddrList(u32* addresses, u32 capacity, u32* count);
 
 // ---- Reporting -------------------------------------------------------------------------------
 namespace network {

@@ -41,7 +41,8 @@ constexpr SwitchRow kSwitches[] = {
 constexpr u32 kLeastBuffer = 32768;
 
 // For datagrams only: the system lets the buffers of a stream grow with its traffic, far beyond
-// this, as long as nobody sets them. With a send buffer of this size 1 MB takes half a second.
+// this, as long as nobody sets them. With a send buffer of this size 1 MB takes half a second even
+// on the loopback address.
 void raise_buffer(NiHandle hdl, SI_SOCK* sock, i32 option, const VEM_UC* name) {
   u32 size = 0;
   i32 rc = SiGetSockOpt(sock, SI_SOL_SOCKET, option, &size, nullptr);

@@ -18,8 +18,6 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 
-VEM_UC direction_letter(u32 what) { return what == SI_PEEK_READ ? u'r' : u'w'; }
-
 // ---- Failed peers ----------------------------------------------------------------------------
 constinit platform::Section peer_section = {};
 constinit SocketAddress failed_peer = {};
@@ -95,6 +93,7 @@ i32 mask_to_set(const NI_MASK_T& mask, SI_FD_SET* set, u32 count) {
     if (add_sockets(nitab[hdl], set)) taken++;
     return true;
   });
+  if (count < mask.hdl_count) return 0;  // only whole translations are worth keeping
   if (thread->last_fds == nullptr) thread->last_fds = std::make_unique_for_overwrite<SI_FD_SET>();
   copy_set(*set, thread->last_fds.get());
   thread->last_mask = mask;
@@ -117,6 +116,26 @@ void keep_ready_handles(NI_MASK_T* mask, const SI_FD_SET* set, u32 count) {
   });
 }
 
+// What a select waits for in one direction.
+struct SelectSide {
+  NI_MASK_T* mask;  // null when nothing is asked
+  SI_FD_SET ready;
+  SI_FD_SET asked;
+
+  i32 begin(NI_MASK_T* wanted, const VEM_UC* name) {
+    mask = wanted != nullptr && wanted->hdl_count > 0 ? wanted : nullptr;
+    SiFdZero(&ready);
+    if (mask == nullptr) TRACE(3, u"NiISelectImpl: empty %s\n", name);
+    const i32 rc = mask != nullptr ? NiTransMask(mask, &ready, mask->hdl_count, NI_TO_SOCKETS) : 0;
+    copy_set(ready, &asked);
+    return rc;
+  }
+  void end(u32 ready_count) {
+    if (mask != nullptr) NiTransMask(mask, &ready, ready_count, NI_TO_HANDLES);
+  }
+  const VEM_UC* use() const { return mask != nullptr ? u"translate" : u"-"; }
+};
+
 }  // namespace
 
 // ---- One handle ------------------------------------------------------------------------------
@@ -127,7 +146,7 @@ i32 NiIPeek(NiHandle hdl, SI_SOCK* sock, u32 what, i32 timeout) {
     return NI_FAILURE(NIEINVAL, u"NiIPeek: socket invalid");
   }
   const NiHdlRec* const rec = NiHdlToRec(hdl);
-  const VEM_UC letter = direction_letter(what);
+  const VEM_UC letter = what == SI_PEEK_READ ? u'r' : u'w';
   const i32 rc = SiPeek(sock, what, timeout);
   switch (rc) {
     case SI_OK:
@@ -145,8 +164,9 @@ i32 NiIPeek(NiHandle hdl, SI_SOCK* sock, u32 what, i32 timeout) {
                sock->socket, letter, timeout);
       return 0;
     default:
-      return NI_SOCKET_FAILURE(u"NiIPeek", SI_FN_PEEK, hdl, *sock, rc,
-                               what == SI_PEEK_READ ? u"r" : u"w");
+      return NI_CALL_FAILURE(NIEINTERN, SiOsCallName(SI_FN_PEEK), sock->last_error,
+                             u"%s: %s failed for hdl %d / socket %d (rc=%d; %c; %d)", u"NiIPeek",
+                             SiFuncName(SI_FN_PEEK), hdl, sock->socket, rc, letter, timeout);
   }
 }
 
@@ -260,42 +280,22 @@ i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
     TRACE_ERROR(u"NiISelectImpl: invalid mask");
     return NI_FAILURE(NIEINVAL, u"NiISelectImpl: invalid mask");
   }
-  struct Side {
-    NI_MASK_T* mask;
-    const VEM_UC* empty;
-    SI_FD_SET ready;
-    SI_FD_SET asked;
-    bool is_used() const { return mask != nullptr && mask->hdl_count > 0; }
-  };
   // Too large for the stack of a small thread.
-  const auto sides = std::make_unique_for_overwrite<Side[]>(2);
-  sides[0].mask = read;
-  sides[0].empty = u"rdmask_ni";
-  sides[1].mask = write;
-  sides[1].empty = u"wrmask_ni";
-  for (Side* side = sides.get(); side != sides.get() + 2; side++) {
-    SiFdZero(&side->ready);
-    if (side->is_used()) {
-      const i32 rc = NiTransMask(side->mask, &side->ready, side->mask->hdl_count, NI_TO_SOCKETS);
-      if (rc != 0) {
-        TRACE_ERROR(u"NiISelectImpl: NiTransMask (rc=%d)", rc);
-        return rc;
-      }
-    } else {
-      TRACE(3, u"NiISelectImpl: empty %s\n", side->empty);
-    }
-    copy_set(side->ready, &side->asked);
+  const auto sides = std::make_unique_for_overwrite<SelectSide[]>(2);
+  SelectSide& reading = sides[0];
+  SelectSide& writing = sides[1];
+  i32 rc = reading.begin(read, u"rdmask_ni");
+  if (rc == 0) rc = writing.begin(write, u"wrmask_ni");
+  if (rc != 0) {
+    TRACE_ERROR(u"NiISelectImpl: NiTransMask (rc=%d)", rc);
+    return rc;
   }
-  TRACE(3, u"NiISelectImpl: use read/write mask (%s/%s)\n",
-        sides[0].is_used() ? u"translate" : u"-", sides[1].is_used() ? u"translate" : u"-");
+  TRACE(3, u"NiISelectImpl: use read/write mask (%s/%s)\n", reading.use(), writing.use());
 
   u32 ready = 0;
-  const i32 rc = NiBufSelect(&ready, &sides[0].ready, &sides[1].ready, &sides[0].asked,
-                             &sides[1].asked, timeout);
-  for (Side* side = sides.get(); side != sides.get() + 2; side++) {
-    const u32 limit = rc == 0 ? ready : 0;
-    if (side->is_used()) NiTransMask(side->mask, &side->ready, limit, NI_TO_HANDLES);
-  }
+  rc = NiBufSelect(&ready, &reading.ready, &writing.ready, &reading.asked, &writing.asked, timeout);
+  reading.end(rc == 0 ? ready : 0);
+  writing.end(rc == 0 ? ready : 0);
   return rc;
 }
 
