@@ -13,12 +13,14 @@ foreach(folder ${test_folders})
     get_filename_component(room ${folder} NAME)
     set(program ${room}_tests)
     add_executable(${program} ${test_sources})
+    set_target_properties(${program} PROPERTIES ENABLE_EXPORTS ON)  # call stacks name its functions
     target_link_libraries(${program} PRIVATE zop_rooms GTest::gtest GTest::gmock GTest::gtest_main)
-    target_compile_definitions(${program} PRIVATE ZOP_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
     gtest_discover_tests(${program} TEST_PREFIX "${room}: " DISCOVERY_TIMEOUT 60
                          PROPERTIES TIMEOUT 120)
   endif()
 endforeach()
+set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIES
+                            COMPILE_DEFINITIONS ZOP_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
 
 # Programs a user would start from: they check themselves.
 foreach(name demo c_program)
