@@ -6,6 +6,7 @@
 #include "network/buffered_input.h"
 #include "network/message_framing.h"
 #include "network/network_calls.h"
+#include "network/handle_settings.h"
 #include "network/network_settings.h"
 #include "network/output_queue.h"
 #include "trace/error_record_exchange.h"

@@ -1,7 +1,7 @@
 #include "network/buffered_handles.h"
 
 #include "network/buffered_test_fixture.h"
-#include "network/network_settings.h"
+#include "network/handle_settings.h"
 #include "trace/error_record.h"
 
 namespace {

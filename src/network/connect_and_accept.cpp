@@ -5,6 +5,7 @@
 #include "network/address_texts.h"
 #include "network/buffered_connect.h"
 #include "network/network_calls.h"
+#include "network/handle_settings.h"
 #include "network/network_settings.h"
 #include "network/own_addresses.h"
 #include "network/pass_connection.h"

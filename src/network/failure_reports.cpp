@@ -70,7 +70,7 @@ void NiErrSet(i32 code) {
 }
 
 NiHdlRec* network::valid_record(const VEM_UC* caller, NiHandle hdl) {
-  if (hdl >= 0 && hdl < ni_max_hdls && nitab[hdl].in_use()) return &nitab[hdl];
+  if (NiHdlInUse(hdl)) return &nitab[hdl];
   TRACE_ERROR(u"%s: invalid hdl %d", caller, hdl);
   NI_FAILURE(NIEINVAL, u"");
   return nullptr;

@@ -16,7 +16,7 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 
 NiHdlRec* record_of(const VEM_UC* caller, NiHandle hdl) {
-  if (hdl >= 0 && hdl < ni_max_hdls && nitab[hdl].in_use()) return &nitab[hdl];
+  if (NiHdlInUse(hdl)) return &nitab[hdl];
   TRACE_ERROR(u"%s: hdl %d invalid", caller, hdl);
   NI_FAILURE(NIEINVAL, u"%s: hdl %d invalid", caller, hdl);
   return nullptr;

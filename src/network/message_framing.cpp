@@ -227,8 +227,7 @@ i32 pending_bytes(const VEM_UC* caller, NiHandle hdl, i32 direction) {
 }
 
 NiHdlRec* record_with_socket(const VEM_UC* caller, NiHandle hdl) {
-  const bool in_use = hdl >= 0 && hdl < ni_max_hdls && nitab[hdl].in_use();
-  const i32 socket = in_use ? nitab[hdl].sock.socket : -1;
+  const i32 socket = NiHdlInUse(hdl) ? nitab[hdl].sock.socket : -1;
   if (socket != -1) return &nitab[hdl];
   TRACE_ERROR(u"%s: hdl %d or socket %d invalid", caller, hdl, socket);
   return nullptr;

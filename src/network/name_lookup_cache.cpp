@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "base/formatted_text.h"
 #include "base/host_lookup.h"
@@ -33,7 +34,8 @@ bool take_number(u16string_view* text, u32 largest, u32* number) {
 }
 
 bool read_dotted_address(u16string_view text, u32* address) {
-  if (text.size() >= std::size(AddressText(0).text)) return false;
+  constexpr std::size_t kLongest = 15;
+  if (text.size() > kLongest) return false;
   u32 value = 0;
   for (int i = 0; i < 4; ++i) {
     u32 byte;
@@ -44,8 +46,9 @@ bool read_dotted_address(u16string_view text, u32* address) {
     if (!take_number(&text, 255, &byte)) return false;
     value = value << 8 | byte;
   }
+  if (!text.empty()) return false;
   *address = NiHtonl(value);
-  return text.empty();
+  return true;
 }
 
 // ---- The cache of the process ----------------------------------------------------------------
@@ -97,45 +100,38 @@ void NiHslExit() {
   last.swap(installed_cache());
 }
 
+namespace {
+
+// Calls an operation of the process's cache; without a cache the answer is the one given.
+template <class Answer, class... Arguments>
+Answer call_cache(std::type_identity_t<Answer> without_cache,
+                  Answer (NIHSI::*operation)(Arguments...),
+                  std::type_identity_t<Arguments>... arguments) {
+  const auto cache = current_cache();
+  return cache != nullptr ? (cache.get()->*operation)(arguments...) : without_cache;
+}
+
+}  // namespace
+
 i32 NiHslSetIndexSize(u32 index_size) {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->setIndexSize(index_size) : i32{NI_ALREADY};
+  return call_cache(NI_ALREADY, &NIHSI::setIndexSize, index_size);
 }
-u32 NiHslGetIndexSize() {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->getIndexSize() : 0;
-}
+u32 NiHslGetIndexSize() { return call_cache(0, &NIHSI::getIndexSize); }
 i32 NiHslSetRetryTimeout(u32 seconds) {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->setRetryTimeout(seconds) : i32{NI_ALREADY};
+  return call_cache(NI_ALREADY, &NIHSI::setRetryTimeout, seconds);
 }
-u32 NiHslGetRetryTimeout() {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->getRetryTimeout() : 0;
-}
+u32 NiHslGetRetryTimeout() { return call_cache(0, &NIHSI::getRetryTimeout); }
 i32 NiHslSetTraceLimit(u32 milliseconds) {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->setTraceLimit(milliseconds) : i32{NI_ALREADY};
+  return call_cache(NI_ALREADY, &NIHSI::setTraceLimit, milliseconds);
 }
-u32 NiHslGetTraceLimit() {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->getTraceLimit() : 0;
-}
+u32 NiHslGetTraceLimit() { return call_cache(0, &NIHSI::getTraceLimit); }
 i32 NiHslSetTimeFunc(NIHSI::TimeFunc function) {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->setTimeFunc(function) : i32{NI_ALREADY};
+  return call_cache(NI_ALREADY, &NIHSI::setTimeFunc, function);
 }
-NIHSI::TimeFunc NiHslGetTimeFunc() {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->getTimeFunc() : nullptr;
-}
-i32 NiHslFlush() {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->flush() : i32{NI_ALREADY};
-}
+NIHSI::TimeFunc NiHslGetTimeFunc() { return call_cache(nullptr, &NIHSI::getTimeFunc); }
+i32 NiHslFlush() { return call_cache(NI_ALREADY, &NIHSI::flush); }
 i32 NiHslDump(VEM_UC* buffer, u32* length) {
-  const auto cache = current_cache();
-  return cache != nullptr ? cache->dump(buffer, length) : i32{NI_ALREADY};
+  return call_cache(NI_ALREADY, &NIHSI::dump, buffer, length);
 }
 
 // ---- Lookups ---------------------------------------------------------------------------------

@@ -187,6 +187,9 @@ inline NiHdlRec* NiHdlToRec(NiHandle hdl) { return hdl == kNoHandle ? nullptr : 
 inline NiHandle NiRecToHdl(const NiHdlRec* rec) {
   return rec == nullptr ? kNoHandle : static_cast<NiHandle>(rec - nitab);
 }
+inline bool NiHdlInUse(NiHandle hdl) {
+  return hdl >= 0 && hdl < ni_max_hdls && nitab[hdl].in_use();
+}
 
 // Raised whenever any record's socket changes: whoever keeps sockets of handles compares it.
 extern std::atomic<u32> ni_socket_changes;

@@ -2,7 +2,7 @@
 // Settings of the whole layer, by number.
 #pragma once
 
-#include "network/handle_settings.h"
+#include "network/network_records.h"
 
 // The buffered layer adds NIBUF_HEAP_LIMIT.
 enum NiParam : u8 {

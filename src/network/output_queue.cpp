@@ -3,7 +3,7 @@
 #include "network/buffered_input.h"
 #include "network/control_messages.h"
 #include "network/message_framing.h"
-#include "network/network_settings.h"
+#include "network/handle_settings.h"
 #include "platform/platform.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <string>
 
 #include "network/buffered_handles.h"
+#include "network/handle_settings.h"
 #include "network/network_calls.h"
-#include "network/network_settings.h"
 #include "network/test_peer.h"
 
 namespace {

@@ -6,7 +6,6 @@
 // for one of the system's choice. An address is a pointer to an IPv4 address; null means any.
 #pragma once
 
-#include "network/datagrams.h"
 #include "network/network_records.h"
 
 constexpr u16 NI_PORT_SEARCH = 65535;

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "network/close_and_shutdown.h"
+#include "network/datagrams.h"
 #include "network/network_handles.h"
 #include "network/network_settings.h"
 #include "network/socket_primitives.h"
