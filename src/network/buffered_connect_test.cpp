@@ -66,6 +66,16 @@ TEST_F(BufferedConnect, NeedsItsArguments) {
   hdl = kNoHandle;
 }
 
+TEST_F(BufferedConnect, LeavesNoHandleWhenRefused) {
+  u16 port;
+  {
+    const TestPeer closed = TestPeer::listening();
+    port = closed.port();
+  }
+  EXPECT_EQ(NiBufConnect(u"127.0.0.1", number(port).c_str(), kPatience, &hdl), NIECONN_REFUSED);
+  EXPECT_EQ(hdl, kNoHandle);
+}
+
 class RouterConnect : public BufferedConnect {
  protected:
   // The router: takes the route and answers.
