@@ -5,6 +5,7 @@
 #include "network/address_texts.h"
 #include "network/buffered_connect.h"
 #include "network/network_calls.h"
+#include "network/network_handles.h"
 #include "network/handle_settings.h"
 #include "network/network_settings.h"
 #include "network/own_addresses.h"
@@ -38,11 +39,6 @@ class HeldHandle {
 
   NiHdlRec* rec;
 };
-
-bool in_table(const NiHdlRec* rec) {
-  const NiHandle hdl = NiRecToHdl(rec);
-  return hdl >= 0 && hdl < ni_max_hdls;
-}
 
 void note_partner(NiHdlRec* rec, u32 address, u16 port) {
   rec->peer_addr = address;
@@ -111,7 +107,7 @@ i32 NiPConnect(SI_SOCK* sock, const platform::SocketAddress& peer, i32 timeout) 
 }
 
 i32 NiLowLevCon(NiHdlRec* rec, const u32* address, u16 port, i32 timeout) {
-  if (!in_table(rec)) {
+  if (!network::is_in_table(rec)) {
     TRACE_ERROR(u"NiLowLevCon: hdl %d or socket %d invalid", NiRecToHdl(rec), -1);
     return NI_FAILURE(NIEINVAL, u"NiLowLevCon: handle or socket invalid");
   }
@@ -143,7 +139,7 @@ i32 NiIConnect(const u32* address, u16 port, i32 timeout, u8 allow_pending, NiHd
       return rc;
     }
   }
-  if (!in_table(*rec)) {
+  if (!network::is_in_table(*rec)) {
     TRACE_ERROR(u"NiIConnect: invalid hdl %d", NiRecToHdl(*rec));
     return NIEINVAL;
   }

@@ -59,6 +59,8 @@ namespace network {
 // handle may read its socket without it; who looks at handles of others takes it.
 extern platform::Section handles_lock;
 
+inline bool is_in_table(const NiHdlRec* rec) { return rec >= nitab && rec < nitab + ni_max_hdls; }
+
 const VEM_UC* state_name(u32 state);  // "???" for no NiState
 
 // Starts the layer unless it runs. Answers NiInit's code.

@@ -20,8 +20,6 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 
-bool is_in_table(const NiHdlRec* rec) { return rec >= nitab && rec < nitab + ni_max_hdls.load(); }
-
 // ---- Options ---------------------------------------------------------------------------------
 struct SwitchRow {
   u32 type;  // of the sockets that get it
@@ -163,7 +161,7 @@ i32 NiIInitSocket(NiHandle hdl, SI_SOCK* sock) {
 
 i32 NiIBlockMode(NiHdlRec* rec, u8 on) {
   const NiHandle hdl = NiRecToHdl(rec);
-  if (!is_in_table(rec)) {
+  if (!network::is_in_table(rec)) {
     TRACE_ERROR(u"NiIBlockMode: hdl %d invalid", hdl);
     return NI_FAILURE(NIEINVAL, u"NiIBlockMode: hdl %d invalid", hdl);
   }
@@ -180,8 +178,8 @@ i32 NiIBlockMode(NiHdlRec* rec, u8 on) {
 // ---- Binding ---------------------------------------------------------------------------------
 
 i32 NiBind(NiHdlRec* rec, u16* port, const u32* address, u8) {
-  if (!is_in_table(rec) || rec->sock.socket == -1) {
-    const i32 socket = is_in_table(rec) ? rec->sock.socket : -1;
+  if (!network::is_in_table(rec) || rec->sock.socket == -1) {
+    const i32 socket = network::is_in_table(rec) ? rec->sock.socket : -1;
     TRACE_ERROR(u"%s: hdl %d or socket %d invalid", u"NiBind", NiRecToHdl(rec), socket);
     return NI_FAILURE(NIEINVAL, u"%s: hdl or socket invalid", u"NiBind");
   }

@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <cstring>
 #include <deque>
+#include <utility>
 
 #include "platform/platform.h"
 #include "platform/posix_socket_errors.h"
@@ -22,23 +23,49 @@ namespace {
 
 using Token = std::array<u8, 32>;
 
+class Descriptor {
+ public:
+  explicit Descriptor(int number = -1) : number_(number) {}
+  Descriptor(Descriptor&& other) noexcept : number_(other.release()) {}
+  Descriptor& operator=(Descriptor&& other) noexcept {
+    std::swap(number_, other.number_);
+    return *this;
+  }
+  ~Descriptor() {
+    if (number_ != -1) ::close(number_);
+  }
+  int get() const { return number_; }
+  int release() { return std::exchange(number_, -1); }
+
+ private:
+  int number_;
+};
+
 struct Arrival {
   Token token;
-  int socket;
+  Descriptor socket;
 };
 
 // The door lives as long as the process: others may know of it.
 struct Door {
-  int socket = -1;
-  pid_t process = 0;             // a child process needs a door of its own
-  std::deque<Arrival> arrivals;  // not asked for yet
+  Descriptor socket;
+  pid_t process = 0;               // a child process needs a door of its own
+  std::deque<Descriptor> callers;  // have not sent anything yet
+  std::deque<Arrival> arrivals;    // not asked for yet
 };
-constexpr std::size_t kMaxArrivals = 64;
 
 Section door_section = {};
 Door& door() {
   static auto* const instance = new Door;
   return *instance;
+}
+
+// What nobody comes back for must not pile up.
+template <typename Item>
+void keep(std::deque<Item>& list, Item item) {
+  constexpr std::size_t kMostKept = 64;
+  list.push_back(std::move(item));
+  if (list.size() > kMostKept) list.pop_front();
 }
 
 // The name stands behind a zero byte: it is known to the system alone and leaves no file.
@@ -52,20 +79,6 @@ struct DoorName {
     length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + size);
   }
   const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address); }
-};
-
-class Descriptor {
- public:
-  explicit Descriptor(int number) : number_(number) {}
-  ~Descriptor() {
-    if (number_ != -1) ::close(number_);
-  }
-  Descriptor(const Descriptor&) = delete;
-  Descriptor& operator=(const Descriptor&) = delete;
-  int get() const { return number_; }
-
- private:
-  const int number_;
 };
 
 // Whether the other end belongs to this user, and to that process when one is given.
@@ -88,33 +101,31 @@ struct Parcel {
     message.msg_control = control;
     message.msg_controllen = sizeof control;
   }
+  Parcel(const Parcel&) = delete;  // points into itself
 };
 
-void receive_parcel(int connection) {
+// false: the caller has not sent it yet.
+bool receive_parcel(const Descriptor& caller) {
   Parcel parcel;
-  const ssize_t size = recvmsg(connection, &parcel.message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC);
+  const ssize_t size = recvmsg(caller.get(), &parcel.message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC);
+  if (size == -1 && errno == EAGAIN) return false;
   const cmsghdr* const header = CMSG_FIRSTHDR(&parcel.message);
-  if (header == nullptr || header->cmsg_type != SCM_RIGHTS) return;
-  int socket;
-  std::memcpy(&socket, CMSG_DATA(header), sizeof socket);
-  if (size != static_cast<ssize_t>(parcel.token.size())) {
-    ::close(socket);
-    return;
-  }
-  std::deque<Arrival>& arrivals = door().arrivals;
-  arrivals.push_back({parcel.token, socket});
-  if (arrivals.size() > kMaxArrivals) {
-    ::close(arrivals.front().socket);
-    arrivals.pop_front();
-  }
+  if (size == -1 || header == nullptr || header->cmsg_type != SCM_RIGHTS) return true;
+  int number;
+  std::memcpy(&number, CMSG_DATA(header), sizeof number);
+  Descriptor socket(number);
+  const bool is_whole = size == static_cast<ssize_t>(parcel.token.size());
+  if (is_whole) keep(door().arrivals, Arrival{parcel.token, std::move(socket)});
+  return true;
 }
 
 void receive_parcels() {
   for (;;) {
-    const Descriptor connection(accept4(door().socket, nullptr, nullptr, SOCK_CLOEXEC));
-    if (connection.get() == -1) return;
-    if (is_trusted(connection.get(), 0)) receive_parcel(connection.get());
+    Descriptor caller(accept4(door().socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (caller.get() == -1) break;
+    if (is_trusted(caller.get(), 0)) keep(door().callers, std::move(caller));
   }
+  std::erase_if(door().callers, receive_parcel);
 }
 
 }  // namespace
@@ -122,18 +133,15 @@ void receive_parcels() {
 i32 socket_open_door() {
   const SectionGuard guard(door_section);
   if (door().process == getpid()) return 0;
-  const Descriptor old(door().socket);  // of the parent process
-  for (const Arrival& arrival : door().arrivals) ::close(arrival.socket);
-  door() = Door();
-  const int opened = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-  if (opened == -1) return socket_error(errno);
+  door() = Door();  // closes what is left of the parent process's
+  Descriptor opened(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   const DoorName name(process_number());
-  if (::bind(opened, name.get(), name.length) == -1 || ::listen(opened, SOMAXCONN) == -1) {
-    const i32 error = socket_error(errno);
-    ::close(opened);
-    return error;
+  if (::bind(opened.get(), name.get(), name.length) == -1 ||
+      ::listen(opened.get(), SOMAXCONN) == -1) {
+    return socket_error(errno);
   }
-  door() = {opened, getpid(), {}};
+  door().socket = std::move(opened);
+  door().process = getpid();
   return 0;
 }
 
@@ -166,7 +174,7 @@ i32 socket_take(const SocketTicket& ticket, i32* socket, u32* family, u32* type)
     return std::ranges::equal(candidate.token, std::span(ticket.bytes).first<sizeof(Token)>());
   });
   if (arrival == arrivals.end()) return WSAEINVAL;
-  *socket = arrival->socket;
+  *socket = arrival->socket.release();
   arrivals.erase(arrival);
 
   int domain = 0;
