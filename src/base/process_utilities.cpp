@@ -10,6 +10,7 @@
 #include "base/formatted_text.h"
 #include "base/system_names.h"
 #include "base/text16.h"
+#include "base/text_case.h"
 #include "base/utf8_strings_and_fields.h"
 #include "platform/platform.h"
 
@@ -76,6 +77,25 @@ i32 NTSetProcessCpu(u32 process, const VEM_UC* processors) {
   return 0;
 }
 
+i32 NTSetProcessPrio(u32 process, const VEM_UC* priority) {
+  if (priority == nullptr || *priority == 0) return 0;
+  const i32 niceness = strcasecmpU16(priority, u"Low") == 0    ? 19
+                       : strcasecmpU16(priority, u"High") == 0 ? -10
+                                                               : 0;
+  const i32 error = platform::set_process_niceness(process, niceness);
+  if (error == 0) return 1;
+  if (process == platform::process_number()) {
+    fprintfU16(stderr, u"[NTSetProcessPrio] Can't set priority (Current) (RC=%d)\n", error);
+  } else {
+    fprintfU16(stderr,
+               error == ESRCH ? u"[NTSetProcessPrio] Can't open process (PID:%d) (RC=%d)\n"
+                              : u"[NTSetProcessPrio] Can't set priority (PID:%d) (RC=%d)\n",
+               process, error);
+  }
+  std::fflush(stderr);
+  return 0;
+}
+
 double NTGetProcessCpuTime(u32 process) {
   return static_cast<double>(platform::process_time_us(process));
 }
@@ -93,21 +113,34 @@ u32 NTSleepMs(u32 milliseconds) {
   return 0;
 }
 
+u64 NTMicroSleep(u64 microseconds) {
+  // The system wakes a sleeper too late for short waits.
+  constexpr u64 kPolled = 1000;
+  const i64 start = platform::monotonic_ns();
+  const i64 end = start + static_cast<i64>(microseconds) * 1000;
+  if (microseconds > kPolled) platform::services.sleep_until_ns(end);
+  i64 now = platform::monotonic_ns();
+  while (now < end) now = platform::monotonic_ns();
+  return static_cast<u64>(now - start) / 1000;
+}
+
 // ---- Settings and names ----------------------------------------------------------------------
+
+void NTReportEvent(const VEM_UC* text, u16 /*type*/) {
+  platform::log_error("VEMxxxxx", system_name(text).c_str());
+}
 
 i32 NTGetDbmsKind() {
   static const i32 kind = [] {
     static constexpr struct {
-      std::string_view name;
+      const VEM_UC* name;
       i32 kind;
-    } kKinds[] = {{"db6", 1}, {"db2", 1}, {"ora", 2}, {"inf", 2}, {"ada", 2}};
-    const char* const value = platform::environment("DBMS_TYPE");
-    std::string name = value != nullptr ? value : "";
-    for (char& c : name) {
-      if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + ('a' - 'A'));
+    } kKinds[] = {{u"db6", 1}, {u"db2", 1}, {u"ora", 2}, {u"inf", 2}, {u"ada", 2}};
+    const VEM_UC* const name = environment_text(u"DBMS_TYPE");
+    for (const auto& known : kKinds) {
+      if (name != nullptr && strcasecmpU16(name, known.name) == 0) return known.kind;
     }
-    const auto* const found = std::ranges::find(kKinds, name, [](const auto& k) { return k.name; });
-    return found != std::end(kKinds) ? found->kind : 0;
+    return 0;
   }();
   return kind;
 }

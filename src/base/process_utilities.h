@@ -15,17 +15,22 @@ void NTFreeArgv();
 // Lets a process run on the processors of a list like u"1,3", which count from 1. Not 0 on success
 // and for an empty list, else 0 and a message to standard error.
 i32 NTSetProcessCpu(u32 process, const VEM_UC* processors);
+// Gives way to other processes ("Low"), or goes before them ("High"); any other name is the normal
+// priority. Answers like NTSetProcessCpu, but 0 without a name.
+i32 NTSetProcessPrio(u32 process, const VEM_UC* priority);
 double NTGetProcessCpuTime(u32 process);  // in microseconds; -1 when it cannot be had
 
 // ---- Waits -----------------------------------------------------------------------------------
 constexpr u32 kWaitTimeout = 258;
 // Milliseconds, kThrForever without limit. 0, or kWaitTimeout when the time is over.
 u32 NTWaitAlertable(ThrEvt* event, u32 timeout);
-u32 NTSleepMs(u32 milliseconds);  // the whole time, whatever interrupts it; 0
+u32 NTSleepMs(u32 milliseconds);     // the whole time, whatever interrupts it; 0
+u64 NTMicroSleep(u64 microseconds);  // the time it took
 
 // ---- Settings and names ----------------------------------------------------------------------
 i32 NTGetDbmsKind();  // as DBMS_TYPE says at the first call: 0 mss, 1 db2 or db6, 2 ora, inf or ada
-inline void NTSetFileMode() {}  // files have one mode on this system
+void NTReportEvent(const VEM_UC* text, u16 type);  // to the system's log
+inline void NTSetFileMode() {}                     // files have one mode on this system
 
 // The name of an object that all sessions of the system see. Valid until the calling thread's next
 // call.

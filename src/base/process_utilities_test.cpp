@@ -42,6 +42,21 @@ TEST(ProcessUtilities, ProcessorsAreChosenFromAList) {
   EXPECT_EQ(NTGetProcessCpuTime(0), -1);
 }
 
+TEST(ProcessUtilities, PrioritiesAreNamed) {
+  const u32 self = platform::process_number();
+  EXPECT_EQ(NTSetProcessPrio(self, u""), 0);
+  EXPECT_EQ(NTSetProcessPrio(self, u"normal"), 1);
+  EXPECT_EQ(NTSetProcessPrio(self, u"LOW"), 1);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(NTSetProcessPrio(0, u"Low"), 0);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "[NTSetProcessPrio] Can't open process (PID:0) (RC=3)\n");
+}
+
+TEST(ProcessUtilities, ShortWaitsAreExact) {
+  for (u64 microseconds : {0, 300, 1500}) EXPECT_GE(NTMicroSleep(microseconds), microseconds);
+}
+
 TEST(ProcessUtilities, DatabaseKind) {
   platform::set_environment("DBMS_TYPE", "ORA");
   EXPECT_EQ(NTGetDbmsKind(), 2);

@@ -3,6 +3,9 @@
 // under a name.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "platform/types.h"
 
 namespace platform {
@@ -25,5 +28,38 @@ struct SharedMemory {
 i32 create_shared_memory(const char* name, u64 size, SharedMemory* memory);
 i32 open_shared_memory(const char* name, u64 size, SharedMemory* memory);
 bool close_shared_memory(const char* name, const SharedMemory& memory);
+
+// ---- What there is ---------------------------------------------------------------------------
+struct MemoryRegion {
+  u64 begin;
+  u64 end;
+  bool readable;
+  bool writable;
+  bool executable;
+  bool shared;
+  std::string source;  // the file behind it, or a name like "[heap]"
+};
+std::vector<MemoryRegion> memory_regions();  // of this process, in ascending order
+
+struct ModuleSection {
+  std::string name;
+  u64 address;  // from the module's base
+  u64 size;
+};
+struct LoadedModule {
+  std::string path;
+  u64 base;
+  u64 size;
+};
+std::vector<LoadedModule> loaded_modules();  // the program first
+std::vector<ModuleSection> module_sections(const std::string& path);
+
+struct MemoryStatus {  // in bytes
+  u64 physical;
+  u64 free_physical;
+  u64 swap;
+  u64 free_swap;
+};
+MemoryStatus memory_status();
 
 }  // namespace platform

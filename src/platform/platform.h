@@ -67,6 +67,11 @@ struct ServiceEntry {
   std::string protocol;
 };
 
+struct HeapFigures {  // in bytes
+  u64 taken;          // from the system
+  u64 used;           // by the program
+};
+
 // The library calls the functions below this record; they go through it. A test stores its own
 // function in a slot and puts the old one back.
 struct Services {
@@ -84,6 +89,7 @@ struct Services {
   bool (*own_host_name)(std::string* name);
   void (*log_error)(const char* source, const char* text);  // to the system's log
   bool (*ask_process)(const char* name, std::span<const u8> request, std::span<u8> answer);
+  HeapFigures (*heap_figures)();
 };
 extern Services services;
 
@@ -119,11 +125,13 @@ struct SystemInfo {
 void system_info(SystemInfo* info);
 bool kill_process(u32 number);                    // at once
 void thread_times(i64* system_us, i64* user_us);  // processor times of the calling thread
-i64 process_time_us(u32 process);                 // of all its threads; -1 when it cannot be had
+inline HeapFigures heap_figures() { return services.heap_figures(); }
+i64 process_time_us(u32 process);  // of all its threads; -1 when it cannot be had
 // Lets a process run on the processors whose bits are set; 0, or an error in runtime numbers, ESRCH
 // when there is no such process.
 i32 set_process_affinity(u32 process, u64 processors);
-bool set_console_echo(bool on);  // answers how it was; false without a console
+i32 set_process_niceness(u32 process, i32 niceness);  // -20 to 19, which waits for all others
+bool set_console_echo(bool on);                       // answers how it was; false without a console
 
 // Asks another process of the same user, which listens under that name: sends the whole request and
 // fills the whole answer. false at once when nobody listens.

@@ -67,23 +67,38 @@ i64 process_time_us(u32 process) {
   return known ? i64{used.tv_sec} * 1'000'000 + used.tv_nsec / 1000 : -1;
 }
 
+namespace {
+
+// The system keeps processors and priorities for each thread. Calls `change` with the number of
+// every thread of a process until one fails.
+template <typename Change>
+i32 change_threads(u32 process, Change change) {
+  const std::string threads = "/proc/" + std::to_string(process) + "/task";
+  std::vector<std::string> numbers;
+  if (read_directory(threads.c_str(), &numbers) != 0) return ESRCH;
+  for (const std::string& number : numbers) {
+    const pid_t thread = std::atoi(number.c_str());  // 0 for "." and ".."
+    if (thread != 0 && change(thread) != 0 && errno != ESRCH) return runtime_error(errno);
+  }
+  return 0;
+}
+
+}  // namespace
+
 i32 set_process_affinity(u32 process, u64 processors) {
   cpu_set_t set;
   CPU_ZERO(&set);
   for (u32 i = 0; i < 64; ++i) {
     if ((processors >> i & 1) != 0) CPU_SET(i, &set);
   }
-  // The system knows the processors of a thread only.
-  const std::string threads = "/proc/" + std::to_string(process) + "/task";
-  std::vector<std::string> numbers;
-  if (read_directory(threads.c_str(), &numbers) != 0) return ESRCH;
-  for (const std::string& number : numbers) {
-    const pid_t thread = std::atoi(number.c_str());  // 0 for "." and ".."
-    if (thread != 0 && sched_setaffinity(thread, sizeof set, &set) != 0 && errno != ESRCH) {
-      return runtime_error(errno);
-    }
-  }
-  return 0;
+  return change_threads(
+      process, [&set](pid_t thread) { return sched_setaffinity(thread, sizeof set, &set); });
+}
+
+i32 set_process_niceness(u32 process, i32 niceness) {
+  return change_threads(process, [niceness](pid_t thread) {
+    return setpriority(PRIO_PROCESS, static_cast<id_t>(thread), niceness);
+  });
 }
 
 bool set_console_echo(bool on) {

@@ -233,9 +233,7 @@ i32 socket_connect(i32 socket, const SocketAddress& address) {
   return answer == -1 && errno == EINTR ? WSAEWOULDBLOCK : result_of(answer);
 }
 
-i32 socket_shutdown(i32 socket, i32 direction) {
-  return result_of(::shutdown(socket, direction));
-}
+i32 socket_shutdown(i32 socket, i32 direction) { return result_of(::shutdown(socket, direction)); }
 
 i32 socket_name(i32 socket, SocketAddress* address) {
   return read_name(::getsockname, socket, address);
