@@ -1,7 +1,5 @@
 #include "network/datagrams.h"
 
-#include <utility>
-
 #include "network/address_texts.h"
 #include "network/close_and_shutdown.h"
 #include "network/connect_and_accept.h"

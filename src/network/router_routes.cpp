@@ -78,6 +78,33 @@ std::optional<u16string_view> cut_at(u16string_view marker, u16string_view* text
   return behind;
 }
 
+struct Hop {
+  u16string_view host;
+  std::optional<u16string_view> service;
+  u16string_view password;
+};
+
+// Takes the next hop off the front of a route. *passed_on: the password that the hop before gave to
+// this one; becomes what this one gives to the next.
+Hop take_hop(u16string_view* route, std::optional<u16string_view>* passed_on) {
+  route->remove_prefix(kHop.size());
+  Hop hop = {.host = route->substr(0, route->find(kHop))};
+  route->remove_prefix(hop.host.size());
+
+  hop.service = cut_at(u"/S/", &hop.host);
+  u16string_view* const last_part = hop.service ? &*hop.service : &hop.host;
+  if (*passed_on) {
+    hop.password = **passed_on;
+    *passed_on = cut_at(u"/W/", last_part);
+    cut_at(u"/P/", last_part);  // of no use, and nobody else's business
+  } else if (const auto own_password = cut_at(u"/P/", last_part)) {
+    hop.password = *own_password;
+  } else {
+    *passed_on = cut_at(u"/W/", last_part);
+  }
+  return hop;
+}
+
 }  // namespace
 
 i32 NiIRouteAdd(const VEM_UC* host, const VEM_UC* service, const VEM_UC* password,
@@ -96,36 +123,19 @@ i32 NiIHostToRoute(const VEM_UC* host, const VEM_UC* service, u8 talkmode, NI_RO
   if (service == nullptr || !rest.starts_with(kHop)) return NiIRouteAdd(host, service, u"", route);
   TRACE(2, u"RouteString <%s>\n", NiSecStr(host));
 
-  std::optional<u16string_view> passed_on;  // the password that the hop before gave to this one
+  std::optional<u16string_view> passed_on;
   while (!rest.empty()) {
-    rest.remove_prefix(kHop.size());
-    const std::size_t end = std::min(rest.find(kHop), rest.size());
-    u16string_view hop_host = rest.substr(0, end);
-    rest.remove_prefix(end);
-
-    std::optional<u16string_view> hop_service = cut_at(u"/S/", &hop_host);
-    u16string_view* const last_part = hop_service ? &*hop_service : &hop_host;
-    // A hop's own password runs to its end. It counts for nothing when the hop before passed one
-    // on.
-    std::optional<u16string_view> password;
-    std::optional<u16string_view> next_password;
-    if (!passed_on) password = cut_at(u"/P/", last_part);
-    if (!password) next_password = cut_at(u"/W/", last_part);
-    if (passed_on) cut_at(u"/P/", last_part);
-
-    if (!hop_service) {
-      hop_service = rest.empty() ? service : kRouterService;
-    } else if (rest.empty() && !hop_service->starts_with(service)) {
+    Hop hop = take_hop(&rest, &passed_on);
+    if (!hop.service) {
+      hop.service = rest.empty() ? service : kRouterService;
+    } else if (rest.empty() && !hop.service->starts_with(service)) {
       TRACE(2, u"service in route <%.*s> != servname param <%s>\n",
-            static_cast<i32>(hop_service->size()), hop_service->data(), service);
+            static_cast<i32>(hop.service->size()), hop.service->data(), service);
     }
-    const i32 code =
-        add_hop(hop_host, *hop_service, passed_on.value_or(password.value_or(u"")), route);
-    if (code != 0) {
+    if (const i32 code = add_hop(hop.host, *hop.service, hop.password, route); code != 0) {
       TRACE_ERROR(u"NiIHostToRoute: NiIRouteAdd");
       return code;
     }
-    passed_on = next_password;
   }
   return 0;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/platform.h"
+#include "trace/trace_test_fixture.h"
 
 namespace {
 
@@ -70,6 +71,21 @@ TEST(RouterRoutes, RefusesWhatDoesNotFit) {
   EXPECT_EQ(hops().size(), 255U * 6);
   EXPECT_EQ(NiIHostToRoute(nullptr, u"1", MESG_IO, &route), NIEINVAL);
   EXPECT_EQ(NiIHostToRoute(u"/H/a", nullptr, MESG_IO, &route), NIEINVAL);
+}
+
+using RouteTrace = TraceTest;
+
+TEST_F(RouteTrace, ShowsNoPassword) {
+  DpTrcSetFile(file.stream);
+  DpTraceLevel = 3;
+  const VEM_UC* const text = u"/H/a/P/pass1/H/b/W/pass2/H/c/P/pass3/H/d/S/3300/P/pass4";
+  EXPECT_EQ(NiIHostToRoute(text, u"3301", MESG_IO, &route), 0);
+  i32 count;
+  NiRouteRow rows[4];
+  EXPECT_EQ(NiIRouteToTable(&count, text, rows, 4), 0);
+  const std::string written = file.written();
+  EXPECT_EQ(written.find("pass"), std::string::npos);
+  EXPECT_NE(written.find("service in route <3300> != servname param <3301>\n"), std::string::npos);
 }
 
 TEST(RouterRoutes, ReadsHopsOneByOne) {

@@ -1,7 +1,6 @@
 #include "network/wakeups.h"
 
 #include <memory>
-#include <new>
 
 #include "network/close_and_shutdown.h"
 #include "network/datagrams.h"
