@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "network/buffered_input.h"
-#include "network/network_calls.h"
 #include "network/handle_settings.h"
+#include "network/network_calls.h"
 #include "network/output_queue.h"
 #include "network/router_routes.h"
 #include "platform/platform.h"

@@ -76,6 +76,33 @@ TEST_F(BufferedConnect, LeavesNoHandleWhenRefused) {
   EXPECT_EQ(hdl, kNoHandle);
 }
 
+// A listener that takes no more connections makes connects hang; they go on by themselves later.
+TEST(PendingConnect, CompletesWithItsFirstMessage) {
+  const TestPeer listener = TestPeer::listening(0);
+  const TestPeer first = TestPeer::connected_to(listener.port());
+  const u16 port = NiNtohs(listener.port());
+  NiHandle hdl = kNoHandle;
+  EXPECT_EQ(Ni2Connect(&kLoopbackAddress, port, 30, &hdl), NIECONN_PENDING);
+  EXPECT_EQ(hdl, kNoHandle);
+  ASSERT_EQ(NiBuf2Connect(&kLoopbackAddress, port, 0, &hdl), NIECONN_PENDING);
+  ASSERT_NE(hdl, kNoHandle);
+  EXPECT_EQ(NiPeek(hdl, 0), NIETIMEOUT);
+  EXPECT_EQ(NiWrite(hdl, "early", 5, 0, nullptr), 0);
+  EXPECT_TRUE(NiHdlToRec(hdl)->buf_ext->has_output());
+
+  listener.accept();
+  char buffer[10];
+  i32 length = 0;
+  std::thread partner([&] {
+    const TestPeer peer = listener.accept();
+    EXPECT_EQ(receive_message(peer), "early");
+    peer.send(message("answer"));
+  });
+  EXPECT_EQ(NiRead(hdl, buffer, sizeof buffer, kPatience, &length), 0);
+  EXPECT_EQ(std::string(buffer, static_cast<std::size_t>(length)), "answer");
+  partner.join();
+}
+
 class RouterConnect : public BufferedConnect {
  protected:
   // The router: takes the route and answers.

@@ -2,11 +2,11 @@
 
 #include <new>
 
-#include "network/buffered_select.h"
 #include "network/buffered_input.h"
+#include "network/buffered_select.h"
+#include "network/handle_settings.h"
 #include "network/message_framing.h"
 #include "network/network_calls.h"
-#include "network/handle_settings.h"
 #include "network/network_settings.h"
 #include "network/output_queue.h"
 #include "trace/error_record_exchange.h"

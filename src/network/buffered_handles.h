@@ -1,7 +1,7 @@
 // buffered_handles.h
 // What a handle has when it is buffered: whole messages read ahead, output that waits for the
 // socket, and the connection's first error, kept until the caller asks. The public calls on such a
-// handle go through buf_ops to output_queue.h, buffered_input.h and buffered_connect.h.
+// handle go through buf_ops to output_queue.h, buffered_input.h and buffered_select.h.
 //
 // An extension belongs to the thread that works on the handle. Only the list of all of them has a
 // lock, network::buffered_handles_section.
@@ -19,7 +19,7 @@ enum NiBufState : u32 {
   NIBUF_SENDING = 5,    // has a name only
 };
 
-// Parameters of a buffered handle, beside those of network_settings.h. NIBUF_HEAP_LIMIT is one of
+// Parameters of a buffered handle, beside those of handle_settings.h. NIBUF_HEAP_LIMIT is one of
 // the whole layer.
 enum NiBufParam : u8 {
   NIBUF_TALKMODE = 0,

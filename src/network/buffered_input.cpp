@@ -4,9 +4,9 @@
 
 #include "network/connect_and_accept.h"
 #include "network/control_messages.h"
+#include "network/handle_settings.h"
 #include "network/message_framing.h"
 #include "network/network_calls.h"
-#include "network/handle_settings.h"
 #include "network/output_queue.h"
 #include "network/pass_connection.h"
 #include "platform/platform.h"

@@ -2,8 +2,8 @@
 
 #include "network/buffered_input.h"
 #include "network/control_messages.h"
-#include "network/message_framing.h"
 #include "network/handle_settings.h"
+#include "network/message_framing.h"
 #include "platform/platform.h"
 
 namespace {
@@ -14,11 +14,14 @@ bool filters_output(const NiBufExt* ext) {
   return ext->filter.ops != nullptr && ext->filter.ops->output != nullptr;
 }
 
-// Offers a user's message to the filter and writes what it gives back.
+// Writes a user's message, or what the filter makes of it. *consumed 0: the filter wants to see the
+// message again.
 i32 write_filtered(NiBufExt* ext, const void* data, i32 length, i32 timeout, u8* consumed) {
+  *consumed = 1;
+  if (!filters_output(ext)) return NiBufIWrite(ext, nullptr, data, length, timeout);
+  *consumed = 0;
   void* out = nullptr;
   i32 out_length = 0;
-  *consumed = 0;
   const i32 rc =
       ext->filter.ops->output(ext->filter.context, data, length, &out, &out_length, consumed);
   if (rc != 0 || out == nullptr) return rc;
@@ -58,10 +61,6 @@ i32 NiBufWrite(NiBufExt* ext, const void* buffer, i32 length, i32 timeout, i32* 
   }
   const platform::Deadline deadline(timeout);
   if (!must_wait(ext, timeout)) {
-    if (!filters_output(ext)) {
-      return taken(NiBufIWrite(ext, nullptr, buffer, length, deadline.remaining_ms()), length,
-                   written);
-    }
     u8 consumed = 0;
     const i32 rc = write_filtered(ext, buffer, length, deadline.remaining_ms(), &consumed);
     if ((rc != 0 && rc != NIETIMEOUT) || consumed != 0) return taken(rc, length, written);

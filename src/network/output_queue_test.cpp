@@ -73,6 +73,19 @@ TEST_F(OutputQueue, WarnsBeforeItIsFull) {
   expect_output(message(big) + message("1") + message("2") + message("3"));
 }
 
+TEST_F(OutputQueue, SendsOneMessageTwiceWithoutACopy) {
+  ext->queue_max = 1;
+  network::HeldPacket first = packet(big);
+  network::HeldPacket second;
+  ASSERT_EQ(NiBufDup(second.variable(), first.get()), 0);
+  const u32 heap = network::packet_heap().used;
+  EXPECT_EQ(NiBufSend(hdl, first.variable(), 0), 0);
+  EXPECT_EQ(NiBufSend(hdl, second.variable(), 0), NIEQUE_FULL);
+  EXPECT_EQ(network::packet_heap().used, heap);
+  expect_output(message(big) + message(big));
+  EXPECT_EQ(network::packet_heap().used, 0u);
+}
+
 TEST_F(OutputQueue, WarnsWhenTheHeapIsExhausted) {
   block_output();
   ext->queue_max = 10;
