@@ -1,22 +1,17 @@
 #include "network/close_and_shutdown.h"
 
-#include <utility>
-
 #include "network/network_handles.h"
 #include "network/pass_connection.h"
-#include "network/socket_interface.h"
+#include "network/socket_primitives.h"
 
 namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 
-i32 code_of(i32 si_code) { return si_code == SI_EINVAL_SOCK ? NIEINVAL : NIEINTERN; }
-
-i32 close_socket(SI_SOCK sock) {
+i32 close_socket(NiHandle hdl, SI_SOCK sock) {
   const i32 rc = SiClose(&sock);
   if (rc == SI_OK) return 0;
-  return NI_CALL_FAILURE(code_of(rc), SiOsCallName(SI_FN_CLOSE), sock.last_error,
-                         u"NiICloseHandle: SiClose failed");
+  return NI_SOCKET_FAILURE(u"NiICloseHandle", SI_FN_CLOSE, hdl, sock, rc, nullptr);
 }
 
 }  // namespace
@@ -50,8 +45,8 @@ i32 NiICloseHandle(NiHdlRec** handle) {
   }
   network::give_back_number(rec);
 
-  if (local_sock.socket != -1) close_socket(local_sock);
-  const i32 rc = sock.socket != -1 ? close_socket(sock) : 0;
+  if (local_sock.socket != -1) close_socket(hdl, local_sock);
+  const i32 rc = sock.socket != -1 ? close_socket(hdl, sock) : 0;
   if (rc == 0) *handle = nullptr;
   return rc;
 }
@@ -83,9 +78,7 @@ i32 NiIShutdownHandle(NiHdlRec* rec, i32 direction) {
 
   const i32 rc = SiShutdown(&rec->sock, direction);
   if (rc == SI_OK) return 0;
-  return NI_CALL_FAILURE(code_of(rc), SiOsCallName(SI_FN_SHUTDOWN), rec->sock.last_error,
-                         u"%s: %s failed for hdl %d / socket %d (rc=%d%s%s)", u"NiIShutdownHandle",
-                         SiFuncName(SI_FN_SHUTDOWN), hdl, socket, rc, u"", u"");
+  return NI_SOCKET_FAILURE(u"NiIShutdownHandle", SI_FN_SHUTDOWN, hdl, rec->sock, rc, nullptr);
 }
 
 i32 NiShutdownHandle(NiHandle hdl, i32 direction) {

@@ -2,6 +2,8 @@
 // The end of a handle, or of one direction of its stream.
 #pragma once
 
+#include <utility>
+
 #include "network/network_records.h"
 
 // Closes the handle with all it holds: its buffered extension, a connection accepted on it and not
@@ -14,3 +16,21 @@ i32 NiCloseHandleKP(NiHandle hdl);  // the same
 // direction 0 ends reading, 1 writing, 2 both. The handle stays open.
 i32 NiIShutdownHandle(NiHdlRec* rec, i32 direction);
 i32 NiShutdownHandle(NiHandle hdl, i32 direction);
+
+namespace network {
+
+// Closes a handle at the end unless it was given away.
+class HeldHandle {
+ public:
+  explicit HeldHandle(NiHdlRec* owned = nullptr) : rec(owned) {}
+  ~HeldHandle() {
+    if (rec != nullptr) NiICloseHandle(&rec);
+  }
+  HeldHandle(const HeldHandle&) = delete;
+  HeldHandle& operator=(const HeldHandle&) = delete;
+  NiHdlRec* release() { return std::exchange(rec, nullptr); }
+
+  NiHdlRec* rec;
+};
+
+}  // namespace network

@@ -4,9 +4,8 @@
 
 #include "network/address_texts.h"
 #include "network/buffered_connect.h"
-#include "network/network_calls.h"
-#include "network/network_handles.h"
 #include "network/handle_settings.h"
+#include "network/network_calls.h"
 #include "network/network_settings.h"
 #include "network/own_addresses.h"
 #include "network/pass_connection.h"
@@ -19,26 +18,10 @@
 namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxi";
-constexpr i32 kMostReconnects = 19;     // while the local address and port are in use
-constexpr i32 kVerifyTimeout = 5000;    // ms to connect to this host itself
-constexpr std::size_t kHostUnits = 64;  // of a name with its terminator
-constexpr std::size_t kServiceUnits = 32;
+constexpr i32 kMostReconnects = 19;  // while the local address and port are in use
 
+using network::HeldHandle;
 using network::PortText;
-
-// Closes a handle at the end unless it was given away.
-class HeldHandle {
- public:
-  explicit HeldHandle(NiHdlRec* owned = nullptr) : rec(owned) {}
-  ~HeldHandle() {
-    if (rec != nullptr) NiICloseHandle(&rec);
-  }
-  HeldHandle(const HeldHandle&) = delete;
-  HeldHandle& operator=(const HeldHandle&) = delete;
-  NiHdlRec* release() { return std::exchange(rec, nullptr); }
-
-  NiHdlRec* rec;
-};
 
 void note_partner(NiHdlRec* rec, u32 address, u16 port) {
   rec->peer_addr = address;
@@ -208,10 +191,7 @@ i32 NiIListen(u16* port, const u32* address, NiHandle* hdl, i32 (*accept_init)(N
 
   rc = SiListen(&rec->sock, ni_settings.queue_length);
   if (rc != SI_OK) {
-    return NI_CALL_FAILURE(
-        rc == SI_EINVAL_SOCK ? NIEINVAL : NIEINTERN, SiOsCallName(SI_FN_LISTEN),
-        rec->sock.last_error, u"%s: %s failed for hdl %d / socket %d (rc=%d%s%s)", u"NiIListen",
-        SiFuncName(SI_FN_LISTEN), NiRecToHdl(rec), rec->sock.socket, rc, u"", u"");
+    return NI_SOCKET_FAILURE(u"NiIListen", SI_FN_LISTEN, NiRecToHdl(rec), rec->sock, rc, nullptr);
   }
   NiSetStat(rec, NI_LISTEN);
   rec->conn_kind = NI_KIND_STREAM;
@@ -337,76 +317,10 @@ i32 NiIAccept(NiHdlRec* rec, i32 timeout) {
   return rc;
 }
 
-// ---- The own address -------------------------------------------------------------------------
-
-namespace {
-
-i32 verify_failure(const VEM_UC* host) {
-  NI_FAILURE(NIEMYHOST_VERIFY, u"NiIMyAdrVerify");
-  ErrReplace(ERR_FLD_ERROR, NiTxt(NIEMYHOST_VERIFY), host);
-  return NIEMYHOST_VERIFY;
-}
-
-// Connects to a listening handle of this process and accepts the connection.
-i32 verify_connection(NiHdlRec* listener, const u32* address, u16 port, const VEM_UC* host) {
-  HeldHandle client;
-  i32 rc = NiIConnect(address, port, kVerifyTimeout, 1, &client.rec);
-  if (rc != 0) {
-    TRACE_ERROR(u"NiIMyAdrVerify: NiIConnect failed (rc=%d)", rc);
-    return rc == NIECONN_REFUSED ? verify_failure(host) : rc;
-  }
-  rc = NiIAccept(listener, kVerifyTimeout);
-  if (rc != 0) TRACE_ERROR(u"NiIMyAdrVerify: NiIAccept failed (rc=%d)", rc);
-  return rc == NIETIMEOUT ? verify_failure(host) : rc;
-}
-
-}  // namespace
-
-i32 NiIMyAdrVerify(const VEM_UC* host, u32* address, u8 connect) {
-  VEM_UC own_name[kHostUnits] = {};
-  i32 rc = 0;
-  if (host == nullptr) {
-    rc = NiMyHostName(own_name, std::size(own_name));
-    if (rc != 0) {
-      TRACE_ERROR(u"NiIMyAdrVerify: NiIMyHostName failed (rc=%d)", rc);
-      return rc;
-    }
-    host = own_name;
-  }
-  TRACE(2, u"--- verify own hostname '%s' -->\n", host);
-  u32 found = 0;
-  rc = NiIHostToAddr(host, &found);
-  if (rc != 0) {
-    TRACE_ERROR(u"NiIMyAdrVerify: NiIHostToAddr failed (rc=%d)", rc);
-    return rc;
-  }
-  if (connect == 1 && found == kLoopbackAddress) return verify_failure(host);
-
-  u16 port = 0;
-  NiHandle hdl = kNoHandle;
-  rc = NiIListen(&port, &found, &hdl, nullptr);
-  if (rc == NIEMYHOST_VERIFY) return verify_failure(host);
-  if (rc != 0) return rc;
-  const HeldHandle listener(NiHdlToRec(hdl));
-  if (connect == 1) rc = verify_connection(listener.rec, &found, port, host);
-  if (rc != 0) return rc;
-  TRACE(2, u"<-- verify own hostname o.k. ---\n");
-  if (address != nullptr) *address = found;
-  return 0;
-}
-
 // ---- Public calls ----------------------------------------------------------------------------
 
-namespace {
-
-bool fits(const VEM_UC* name, std::size_t units) {
-  return name != nullptr && std::u16string_view(name).size() < units;
-}
-
-}  // namespace
-
 i32 NiListen(const VEM_UC* service, NiHandle* hdl) {
-  if (hdl == nullptr || !fits(service, kServiceUnits)) return NIEINVAL;
+  if (hdl == nullptr || service == nullptr) return NIEINVAL;
   *hdl = kNoHandle;
   u16 port = 0;
   const i32 rc = NiServToNo(service, &port);
@@ -450,14 +364,4 @@ i32 Ni2RawConnect(const u32* address, u16 port, i32 timeout, NiHandle* hdl) {
 i32 NiAccept(NiHandle hdl, i32 timeout, NiHandle* new_hdl, u32* partner_address) {
   if (new_hdl == nullptr) return NIEINVAL;
   return NiBufAccept(hdl, timeout, new_hdl, partner_address);
-}
-
-i32 NiMyAdrVerify(const VEM_UC* host, u32* address) {
-  if (host != nullptr && !fits(host, kHostUnits)) return NIEINVAL;
-  return NiIMyAdrVerify(host, address, 1);
-}
-
-i32 NiMyAdrCheck(const VEM_UC* host, u32* address) {
-  if (host != nullptr && !fits(host, kHostUnits)) return NIEINVAL;
-  return NiIMyAdrVerify(host, address, 0);
 }

@@ -1,7 +1,6 @@
 // connect_and_accept.h
-// Stream connections of the layer itself, to an address: connect, listen, accept, and the test
-// whether the own host name leads back to this host. Names, routes and buffering come on top
-// (buffered_connect.h).
+// Stream connections of the layer itself, to an address: connect, listen and accept. Names, routes
+// and buffering come on top (buffered_connect.h).
 //
 // Addresses are 4 bytes in network order behind a pointer, ports in network order unless said
 // otherwise. Port 65535 asks for a free port of the range, 0 lets the system choose.
@@ -33,10 +32,6 @@ i32 NiIAccept(NiHdlRec* rec, i32 timeout);
 // Turns a record that received a listening socket from another process into a listening handle.
 i32 NiIAccListen(NiHdlRec* rec, NiPassInfo** pass_info);
 
-// Whether a listening socket can be bound to the address of this host name (null: the own one) and,
-// with connect 1, a connection to it arrives. *address receives the address; may be null.
-i32 NiIMyAdrVerify(const VEM_UC* host, u32* address, u8 connect);
-
 // ---- Public calls ----------------------------------------------------------------------------
 // Ports here are in host order.
 i32 NiListen(const VEM_UC* service, NiHandle* hdl);
@@ -50,6 +45,3 @@ i32 Ni2Connect(const u32* address, u16 port, i32 timeout, NiHandle* hdl);
 i32 Ni2RawConnect(const u32* address, u16 port, i32 timeout, NiHandle* hdl);
 
 i32 NiAccept(NiHandle hdl, i32 timeout, NiHandle* new_hdl, u32* partner_address);
-
-i32 NiMyAdrVerify(const VEM_UC* host, u32* address);
-i32 NiMyAdrCheck(const VEM_UC* host, u32* address);

@@ -271,3 +271,9 @@ void NiTrcByteOrder() {
         kLittle ? u"little endian, reverse network, low val .. high val"
                 : u"big endian, network, high val..low val");
 }
+
+void NiIMakeSockAddr(platform::SocketAddress* first, platform::SocketAddress* second, u32 address,
+                     u16 port) {
+  if (first != nullptr) *first = {.port = port, .ipv4 = address};
+  if (second != nullptr) *second = {.family = 0};
+}

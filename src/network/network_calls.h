@@ -9,6 +9,7 @@
 #include "network/control_messages.h"
 #include "network/message_framing.h"
 #include "network/network_handles.h"
+#include "network/own_address_check.h"
 
 // ---- Codes -----------------------------------------------------------------------------------
 const VEM_UC* NiErrName(i32 code);  // "*** ERROR ***" for a code without a name
@@ -60,3 +61,6 @@ i32 NiDg2Send(const void* data, i32 length, const u32* address, const VEM_UC* se
 // ---- Small things ----------------------------------------------------------------------------
 void NiGetRelease(VEM_UC* buffer, i32 length);  // "640"
 void NiTrcByteOrder();
+// Fills in an IPv4 address and clears the second one; both may be null.
+void NiIMakeSockAddr(platform::SocketAddress* first, platform::SocketAddress* second, u32 address,
+                     u16 port);
