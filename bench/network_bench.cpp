@@ -12,8 +12,8 @@
 #include <thread>
 
 #include "compare.h"
+#include "network/handle_settings.h"
 #include "network/network_calls.h"
-#include "network/network_settings.h"
 
 namespace {
 
@@ -154,8 +154,6 @@ class Conversation {
 }  // namespace
 
 int main() {
-  Conversation<HandleLink, HandlePair> ours;
-  Conversation<BareLink, BarePair> bare;
   struct Size {
     const char* name;
     i32 bytes;
@@ -163,6 +161,9 @@ int main() {
   };
   for (const auto& [name, bytes, burst] :
        {Size{"100 bytes", 100, 1000}, Size{"10 KB", 10'000, 100}, Size{"1 MB", 1'000'000, 4}}) {
+    // New connections, since the system fits each one's buffers to what went through it.
+    Conversation<HandleLink, HandlePair> ours;
+    Conversation<BareLink, BarePair> bare;
     const std::string there_and_back = std::string("message there and back, ") + name;
     bench::compare(
         there_and_back.c_str(), [&] { ours.round_trip(bytes); }, "sendmsg and recv",

@@ -169,7 +169,8 @@ struct NiConnection {
   i64 start_time;
 };
 
-struct NiHdlRec : NiConnection {
+// Aligned to a cache line, as neighbours belong to different threads.
+struct alignas(64) NiHdlRec : NiConnection {
   // What any thread may look at.
   std::atomic<u32> state;     // NiState
   std::atomic<u64> creation;  // a number of its own for each use of a record
