@@ -102,6 +102,13 @@ bool is_echoed(NiHandle hdl, const string& body) {
   return answer.substr(0, static_cast<std::size_t>(length)) == body;
 }
 
+// Also by names, as most programs connect.
+i32 connect_by_name(const u32*, u16 port, i32 timeout, NiHandle* hdl) {
+  const string digits = std::to_string(port);
+  const std::u16string service(digits.begin(), digits.end());
+  return NiConnect(u"localhost", service.c_str(), timeout, hdl);
+}
+
 using Connect = i32 (*)(const u32* address, u16 port, i32 timeout, NiHandle* hdl);
 
 std::ptrdiff_t open_descriptors() {
@@ -113,7 +120,7 @@ std::ptrdiff_t open_descriptors() {
 
 TEST(NetworkRoad, LeadsToTheServerAndBack) {
   const EchoServer server;
-  for (const Connect connect : {Ni2Connect, NiBuf2Connect}) {
+  for (const Connect connect : {connect_by_name, Ni2Connect, NiBuf2Connect}) {
     NiHandle hdl = kNoHandle;
     ASSERT_EQ(connect(&kLoopbackAddress, server.port, 5000, &hdl), 0);
     for (const std::size_t size : {1, 0, 8, 1000, 1'000'000, 3}) {

@@ -114,6 +114,24 @@ i32 NiLowLevCon(NiHdlRec* rec, const u32* address, u16 port, i32 timeout) {
   return 0;
 }
 
+namespace {
+
+// Tries again while the local port that the system chose is in use.
+i32 connect_patiently(NiHdlRec* rec, const u32* address, u16 port, i32 timeout) {
+  const platform::Deadline deadline(timeout);
+  i32 rc = NiLowLevCon(rec, address, port, timeout);
+  if (rc != NIESERV_USED) return rc;
+  const bool is_new = port != 0;
+  i32 reconnects = 0;
+  for (; is_new && rc == NIESERV_USED && reconnects < kMostReconnects; ++reconnects) {
+    rc = NiLowLevCon(rec, address, port, deadline.remaining_ms());
+  }
+  TRACE(1, u"NiIConnect: rc after %d reconnect is %d\n", reconnects, rc);
+  return rc == NIESERV_USED ? i32{NIECONN_REFUSED} : rc;
+}
+
+}  // namespace
+
 i32 NiIConnect(const u32* address, u16 port, i32 timeout, u8 allow_pending, NiHdlRec** rec) {
   if (*rec == nullptr) {
     if (address == nullptr) return NI_FAILURE(NIEINVAL, u"NiIConnect: hostadr == NULL");
@@ -144,17 +162,7 @@ i32 NiIConnect(const u32* address, u16 port, i32 timeout, u8 allow_pending, NiHd
       return NI_FAILURE(NIEINTERN, u"NiIConnect: internal state error");
   }
 
-  const platform::Deadline deadline(timeout);
-  i32 rc = NiLowLevCon(*rec, address, port, timeout);
-  if (rc == NIESERV_USED && port != 0) {
-    i32 reconnects = 0;
-    while (rc == NIESERV_USED && reconnects < kMostReconnects) {
-      ++reconnects;
-      rc = NiLowLevCon(*rec, address, port, deadline.remaining_ms());
-    }
-    TRACE(1, u"NiIConnect: rc after %d reconnect is %d\n", reconnects, rc);
-    if (rc == NIESERV_USED) rc = NIECONN_REFUSED;
-  }
+  i32 rc = connect_patiently(*rec, address, port, timeout);
   if (rc == 0) {
     NiSetStat(*rec, NI_CONNECTED);
   } else if (rc == NIETIMEOUT && allow_pending != 0) {
@@ -319,6 +327,23 @@ i32 NiIAccept(NiHdlRec* rec, i32 timeout) {
 
 // ---- Public calls ----------------------------------------------------------------------------
 
+namespace {
+
+i32 connect_to_name(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl,
+                    bool raw) {
+  if (host == nullptr || service == nullptr || hdl == nullptr) return NIEINVAL;
+  *hdl = kNoHandle;
+  return NiBufIConnect(host, service, nullptr, 0, timeout, raw, hdl, false);
+}
+
+i32 connect_to_address(const u32* address, u16 port, i32 timeout, NiHandle* hdl, bool raw) {
+  if (address == nullptr || hdl == nullptr) return NIEINVAL;
+  *hdl = kNoHandle;
+  return NiBufIConnect(nullptr, nullptr, address, NiHtons(port), timeout, raw, hdl, false);
+}
+
+}  // namespace
+
 i32 NiListen(const VEM_UC* service, NiHandle* hdl) {
   if (hdl == nullptr || service == nullptr) return NIEINVAL;
   *hdl = kNoHandle;
@@ -338,27 +363,16 @@ i32 Ni3Listen(u16* port, const u32* address, NiHandle* hdl) {
 }
 
 i32 NiConnect(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl) {
-  if (host == nullptr || service == nullptr || hdl == nullptr) return NIEINVAL;
-  *hdl = kNoHandle;
-  return NiBufIConnect(host, service, nullptr, 0, timeout, false, hdl, false);
+  return connect_to_name(host, service, timeout, hdl, false);
 }
-
 i32 NiRawConnect(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl) {
-  if (host == nullptr || service == nullptr || hdl == nullptr) return NIEINVAL;
-  *hdl = kNoHandle;
-  return NiBufIConnect(host, service, nullptr, 0, timeout, true, hdl, false);
+  return connect_to_name(host, service, timeout, hdl, true);
 }
-
 i32 Ni2Connect(const u32* address, u16 port, i32 timeout, NiHandle* hdl) {
-  if (address == nullptr || hdl == nullptr) return NIEINVAL;
-  *hdl = kNoHandle;
-  return NiBufIConnect(nullptr, nullptr, address, NiHtons(port), timeout, false, hdl, false);
+  return connect_to_address(address, port, timeout, hdl, false);
 }
-
 i32 Ni2RawConnect(const u32* address, u16 port, i32 timeout, NiHandle* hdl) {
-  if (address == nullptr || hdl == nullptr) return NIEINVAL;
-  *hdl = kNoHandle;
-  return NiBufIConnect(nullptr, nullptr, address, NiHtons(port), timeout, true, hdl, false);
+  return connect_to_address(address, port, timeout, hdl, true);
 }
 
 i32 NiAccept(NiHandle hdl, i32 timeout, NiHandle* new_hdl, u32* partner_address) {

@@ -89,13 +89,15 @@ i32 begin_message(NiHdlRec* rec, u32 length, bool control) {
 // One gathered write of what is left of the header and the body.
 i32 write_some(Transfer* transfer, const u8* body) {
   NiHdlRec* const rec = transfer->rec;
+  const i32 socket = rec->sock.socket;
+  const i32 timeout = transfer->deadline.remaining_ms();
   const u8* const header = rec->hdr_out + kHeaderLength - rec->hdr_to_write;
-  const bool with_header = rec->hdr_to_write != 0;
   i32 sent = 0;
-  const i32 rc =
-      NiPWrite(transfer->hdl(), rec->sock.socket, with_header ? header : body,
-               with_header ? rec->hdr_to_write : rec->bytes_to_write, with_header ? body : nullptr,
-               with_header ? rec->bytes_to_write : 0, transfer->deadline.remaining_ms(), &sent);
+  const i32 rc = rec->hdr_to_write != 0
+                     ? NiPWrite(transfer->hdl(), socket, header, rec->hdr_to_write, body,
+                                rec->bytes_to_write, timeout, &sent)
+                     : NiPWrite(transfer->hdl(), socket, body, rec->bytes_to_write, nullptr, 0,
+                                timeout, &sent);
   if (rc != 0) return rc;
   const u32 of_header = std::min<u32>(static_cast<u32>(sent), rec->hdr_to_write);
   const u32 of_body = static_cast<u32>(sent) - of_header;
@@ -108,12 +110,18 @@ i32 write_some(Transfer* transfer, const u8* body) {
 
 i32 write_bytes(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTalkMode talk_mode,
                 bool control, i32* written) {
+  i32 unused = 0;
+  if (written == nullptr) written = &unused;
   Transfer transfer = {
       u"NiIWrite", u"NiPWrite", u"write", rec, talk_mode, platform::Deadline(timeout), written};
   if (const i32 rc = prepare(transfer); rc != 0) return rc;
   if (length < 0) {
     TRACE_ERROR(u"NiIWrite: buflen < 0 for hdl %d", transfer.hdl());
     return NI_FAILURE(NIEINVAL, u"NiIWrite: buflen < 0");
+  }
+  if (talk_mode > ROUT_IO) {
+    TRACE_ERROR(u"NiIWrite: invalid mode (%d)", talk_mode);
+    return NI_FAILURE(NIEINTERN, u"NiIWrite: invalid mode");
   }
   if (talk_mode == RAW_IO) {
     rec->hdr_to_write = 0;
@@ -242,11 +250,6 @@ const VEM_UC* NiTalkModeName(u8 talk_mode) {
 
 i32 NiIWrite(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTalkMode talk_mode,
              i32* written) {
-  if (talk_mode > ROUT_IO) {
-    *written = 0;
-    TRACE_ERROR(u"NiIWrite: invalid mode (%d)", talk_mode);
-    return NI_FAILURE(NIEINTERN, u"NiIWrite: invalid mode");
-  }
   return write_bytes(rec, buffer, length, timeout, talk_mode, false, written);
 }
 

@@ -7,8 +7,9 @@
 
 #include "network/network_records.h"
 
-// Writes one message, or in RAW_IO the bytes as they are. *written counts the body bytes of this
-// call alone. After NIETIMEOUT call again with the rest, which must be exactly what is missing.
+// Writes one message, or in RAW_IO the bytes as they are. *written (may be null) counts the body
+// bytes of this call alone. After NIETIMEOUT call again with the rest, which must be exactly what
+// is missing.
 i32 NiIWrite(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTalkMode talk_mode,
              i32* written);
 

@@ -55,8 +55,8 @@ extern std::atomic<u8> ni_trace_all_default;  // trace_all of new handles
 
 namespace network {
 
-// Guards the free handles and the socket of every record. The owner of a
-// handle may read its socket without it; who looks at handles of others takes it.
+// Guards the free handles and the socket of every record. The owner of a handle may read its socket
+// without it; who looks at handles of others takes it.
 extern platform::Section handles_lock;
 
 inline bool is_in_table(const NiHdlRec* rec) { return rec >= nitab && rec < nitab + ni_max_hdls; }
