@@ -171,8 +171,11 @@ i32 NiSecStr2(const VEM_UC* route, VEM_UC* buffer, u32 capacity) {
     if (password > rest.size()) break;
     masked += u"***";
     rest.remove_prefix(password);
-    // A password may hold any slash but those of the next marker.
-    rest.remove_prefix(find_marker(rest, u"HSPW"));
+    // A password may hold any slash but those of the next marker. /S/ is one for the first service
+    // of a hop only.
+    const std::size_t hop = masked.rfind(u"/H/");
+    const bool has_service = hop != masked.npos && masked.find(u"/S/", hop) != masked.npos;
+    rest.remove_prefix(find_marker(rest, has_service ? u"HPW" : u"HSPW"));
   }
   if (masked.size() >= capacity) return NIETOO_SMALL;
   *std::copy(masked.begin(), masked.end(), buffer) = 0;

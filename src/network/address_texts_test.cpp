@@ -34,6 +34,7 @@ TEST(AddressTexts, HideThePasswordsOfRoutes) {
       {u"/H/a/P/one/H/b/W/two/H/c/S/3300", u"/H/a/P/***/H/b/W/***/H/c/S/3300"},
       {u"/H/a/W/two/H/b/P/one", u"/H/a/W/***/H/b/P/***"},
       {u"/H/a/P/with/slash/es/H/b", u"/H/a/P/***/H/b"},
+      {u"/H/a/S/1/P/two/S/parts/H/b/P/one/S/3300", u"/H/a/S/1/P/***/H/b/P/***/S/3300"},
       {u"/H/a/P/", u"/H/a/P/***"},
       {u"/H/a/P//H/b", u"/H/a/P/***/H/b"},
       {u"/H/a/W/one/P/two/W/three", u"/H/a/W/***/P/***/W/***"},

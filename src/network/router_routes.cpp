@@ -9,6 +9,8 @@
 
 #include "network/address_texts.h"
 #include "network/name_lookup_cache.h"
+#include "network/network_calls.h"
+#include "trace/error_record.h"
 
 using std::u16string_view;
 
@@ -105,6 +107,28 @@ Hop take_hop(u16string_view* route, std::optional<u16string_view>* passed_on) {
   return hop;
 }
 
+// A name with a slash in it is a part of the route in the wrong place, often a password. Neither
+// the resolver nor a router could use it, and nobody gets to see more than what stands before the
+// slash.
+i32 check_name(u16string_view name, i32 code) {
+  const std::size_t slash = name.find(u'/');
+  if (slash == name.npos) return 0;
+  const std::u16string shown = std::u16string(name.substr(0, slash)) + u"/***";
+  TRACE_ERROR(u"NiIHostToRoute: misplaced part of a route in '%s'", shown.c_str());
+  NI_FAILURE(code, u"NiIHostToRoute: misplaced part of a route");
+  ErrReplace(ERR_FLD_ERROR, NiTxt(code), shown.c_str());
+  return code;
+}
+
+i32 add_named_hop(u16string_view host, u16string_view service, u16string_view password,
+                  NI_ROUTE* route) {
+  i32 code = check_name(host, NIEHOST_UNKNOWN);
+  if (code == 0) code = check_name(service, NIESERV_UNKNOWN);
+  if (code == 0) code = add_hop(host, service, password, route);
+  if (code != 0) TRACE_ERROR(u"NiIHostToRoute: NiIRouteAdd");
+  return code;
+}
+
 }  // namespace
 
 i32 NiIRouteAdd(const VEM_UC* host, const VEM_UC* service, const VEM_UC* password,
@@ -117,24 +141,23 @@ i32 NiIRouteAdd(const VEM_UC* host, const VEM_UC* service, const VEM_UC* passwor
 
 i32 NiIHostToRoute(const VEM_UC* host, const VEM_UC* service, u8 talkmode, NI_ROUTE* route) {
   if (host == nullptr) return refuse(NIEINVAL, u"NiIHostToRoute: hostname == 0");
+  if (service == nullptr) return refuse(NIEINVAL, u"NiIHostToRoute: servname == 0");
   if (route == nullptr) return refuse(NIEINVAL, u"NiIHostToRoute: iroute == 0");
   NiIRouteInit(route, talkmode);
   u16string_view rest = host;
-  if (service == nullptr || !rest.starts_with(kHop)) return NiIRouteAdd(host, service, u"", route);
+  if (!rest.starts_with(kHop)) return add_named_hop(rest, service, u"", route);
   TRACE(2, u"RouteString <%s>\n", NiSecStr(host));
 
   std::optional<u16string_view> passed_on;
   while (!rest.empty()) {
-    Hop hop = take_hop(&rest, &passed_on);
-    if (!hop.service) {
-      hop.service = rest.empty() ? service : kRouterService;
-    } else if (rest.empty() && !hop.service->starts_with(service)) {
+    const Hop hop = take_hop(&rest, &passed_on);
+    const u16string_view usual_service = rest.empty() ? service : kRouterService;
+    const i32 code =
+        add_named_hop(hop.host, hop.service.value_or(usual_service), hop.password, route);
+    if (code != 0) return code;
+    if (rest.empty() && hop.service && !hop.service->starts_with(service)) {
       TRACE(2, u"service in route <%.*s> != servname param <%s>\n",
             static_cast<i32>(hop.service->size()), hop.service->data(), service);
-    }
-    if (const i32 code = add_hop(hop.host, *hop.service, hop.password, route); code != 0) {
-      TRACE_ERROR(u"NiIHostToRoute: NiIRouteAdd");
-      return code;
     }
   }
   return 0;

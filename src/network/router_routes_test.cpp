@@ -5,7 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "network/network_calls.h"
 #include "platform/platform.h"
+#include "trace/error_record.h"
 #include "trace/trace_test_fixture.h"
 
 namespace {
@@ -74,6 +76,29 @@ TEST(RouterRoutes, RefusesWhatDoesNotFit) {
 }
 
 using RouteTrace = TraceTest;
+
+// Whatever its writer meant, the password must not pass as a part of a name.
+TEST_F(RouteTrace, ShowsNoMisplacedPassword) {
+  DpTrcSetFile(file.stream);
+  DpTraceLevel = 3;
+  const struct {
+    const VEM_UC* text;
+    i32 code;
+    const VEM_UC* error;
+  } cases[] = {
+      {u"/H/gate/P/pass/S/3299/H/app", NIEHOST_UNKNOWN, u"hostname 'gate/***' unknown"},
+      {u"/H/app/W/pass/S/3299", NIEHOST_UNKNOWN, u"hostname 'app/***' unknown"},
+      {u"/H/gate/S/1/W/pass/P/pass/H/app", NIESERV_UNKNOWN, u"service '1/***' unknown"},
+      {u"gate/P/pass/H/app", NIEHOST_UNKNOWN, u"hostname 'gate/***' unknown"},
+  };
+  for (const auto& [text, code, error] : cases) {
+    ErrClear();
+    NiHandle hdl;
+    EXPECT_EQ(NiConnect(text, u"3300", 1000, &hdl), code);
+    EXPECT_EQ(ErrGetFld(ERR_FLD_ERROR), std::u16string(error));
+  }
+  EXPECT_EQ(file.written().find("pass"), std::string::npos);
+}
 
 TEST_F(RouteTrace, ShowsNoPassword) {
   DpTrcSetFile(file.stream);
