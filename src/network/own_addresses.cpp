@@ -7,12 +7,18 @@
 
 #include "network/address_texts.h"
 #include "network/system_lookups.h"
+#include "platform/section.h"
+
+using platform::SectionGuard;
 
 namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxlh";
 
-VEM_UC host_name[64];
+platform::Section section = {};  // guards the name and the list
+
+constexpr u32 kNameUnits = 65;  // the system's longest name, and the terminator
+VEM_UC host_name[kNameUnits];
 
 // Empty when there is no list. Never destroyed: threads may still ask while the process ends.
 std::vector<u32>& addresses() {
@@ -24,11 +30,16 @@ std::vector<u32>& addresses() {
 
 i32 NILOCALHOST::init() {
   constexpr VEM_UC kOperation[] = u"nilh-init";
-  if (const i32 code = NiPMyHostName(host_name, std::size(host_name)); code != 0) {
+  VEM_UC name[kNameUnits] = {};
+  if (const i32 code = NiPMyHostName(name, kNameUnits); code != 0) {
     TRACE_ERROR(u"%s: NiPMyHostName failed (rc=%d)", kOperation, code);
     return NI_FAILURE(code, u"");
   }
-  if (!addresses().empty()) return NI_ALREADY;
+  {
+    const SectionGuard guard(section);
+    std::ranges::copy(name, host_name);
+    if (!addresses().empty()) return NI_ALREADY;
+  }
 
   // Asked again when the host has more addresses than there was room for.
   std::vector<u32> found(10);
@@ -42,16 +53,19 @@ i32 NILOCALHOST::init() {
     if (count <= capacity) break;
   }
   found.push_back(kLoopbackAddress);
+  const SectionGuard guard(section);
   addresses() = std::move(found);
   return 0;
 }
 
 i32 NILOCALHOST::exit() {
+  const SectionGuard guard(section);
   addresses() = {};
   return 0;
 }
 
 i32 NILOCALHOST::getMyHostName(VEM_UC* buffer, u32 length) {
+  const SectionGuard guard(section);
   const std::u16string_view name = host_name;
   if (length != 0) {
     const std::size_t copied = std::min<std::size_t>(name.size(), length - 1);
@@ -62,6 +76,7 @@ i32 NILOCALHOST::getMyHostName(VEM_UC* buffer, u32 length) {
 
 bool NILOCALHOST::localCheck(u32 address, bool quiet) {
   constexpr VEM_UC kOperation[] = u"nilh-localCheck";
+  const SectionGuard guard(section);
   if (addresses().empty()) {
     if (!quiet) TRACE(2, u"%s: NILOCALHOST class not initialized\n", kOperation);
     return false;
