@@ -415,6 +415,7 @@ i32 NIHSL::dump_table(LookupTable& table, const VEM_UC* header, VEM_UC* buffer, 
 i32 NIHSL::dump(VEM_UC* buffer, u32* length) {
   const u32 capacity = *length;
   *length = 0;
+  if (capacity != 0) *buffer = 0;
   if (getIndexSize() == 0) {
     VEM_UC line[64];
     snprintfTruncU16(line, std::size(line), u"%s: host/servbufs have zero len\n", u"nihsl-dump");

@@ -10,8 +10,10 @@
 #include "base/host_lookup.h"
 #include "network/address_texts.h"
 #include "network/lookup_tables.h"
+#include "network/network_calls.h"
 #include "platform/platform.h"
 #include "platform/section.h"
+#include "trace/error_record.h"
 
 using network::AddressText;
 using network::PortText;
@@ -135,6 +137,22 @@ i32 NiHslDump(VEM_UC* buffer, u32* length) {
 }
 
 // ---- Lookups ---------------------------------------------------------------------------------
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"nixxhsl_r";
+
+// The system's lookups record what they do not find; an answer that was kept must say so, too.
+i32 not_found(i32 code, const VEM_UC* name, NiLookupMode mode) {
+  const bool is_unknown = code == NIEHOST_UNKNOWN || code == NIESERV_UNKNOWN;
+  if (is_unknown && mode == NI_LOOKUP) {
+    NI_FAILURE(code, u"");
+    ErrReplace(ERR_FLD_ERROR, NiTxt(code), name);
+  }
+  return code;
+}
+
+}  // namespace
+
 i32 NiHsiGetHostAddr(const VEM_UC* host, u32* address, NiLookupMode mode) {
   constexpr VEM_UC kOperation[] = u"nihsi-getHostAddr";
   if (host == nullptr) {
@@ -144,7 +162,7 @@ i32 NiHsiGetHostAddr(const VEM_UC* host, u32* address, NiLookupMode mode) {
   }
   if (!read_dotted_address(host, address)) {
     const i32 code = cache_for_lookup()->getHostAddr(host, address, mode);
-    if (code != 0) return code;
+    if (code != 0) return not_found(code, host, mode);
   }
   TRACE(2, u"%s: hostname '%s' = addr %s\n", kOperation, host, AddressText(*address).text);
   return 0;
@@ -160,6 +178,7 @@ i32 NiHsiGetHostName(const u32* address, VEM_UC* buffer, u32 length, bool fully_
     const i32 code =
         cache_for_lookup()->getHostName(*address, buffer, length, fully_qualified, mode);
     if (code != 0) {
+      if (length != 0) *buffer = 0;  // for a buffer that does not hold an address either
       NiAdrToStr2(address, buffer, length);
       return code;
     }
@@ -177,7 +196,7 @@ i32 NiHsiGetServNo(const VEM_UC* service, u16* port, NiLookupMode mode) {
     *port = NiHtons(static_cast<u16>(number));
   } else {
     const i32 code = cache_for_lookup()->getServNo(service, port, mode);
-    if (code != 0) return code;
+    if (code != 0) return not_found(code, service, mode);
   }
   TRACE(2, u"%s: servicename '%s' = port %s\n", u"nihsi-getServNo", service, PortText(*port).text);
   return 0;
@@ -186,6 +205,7 @@ i32 NiHsiGetServNo(const VEM_UC* service, u16* port, NiLookupMode mode) {
 i32 NiHsiGetServName(u16 port, VEM_UC* buffer, u32 length, NiLookupMode mode) {
   const i32 code = cache_for_lookup()->getServName(port, buffer, length, mode);
   if (code != 0) {
+    if (length != 0) *buffer = 0;
     NiSrvToStr2(port, buffer, length);
     return code;
   }

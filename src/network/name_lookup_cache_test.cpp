@@ -11,6 +11,7 @@
 
 #include "network/network_handles.h"
 #include "platform/platform.h"
+#include "trace/error_record.h"
 
 namespace {
 
@@ -100,6 +101,17 @@ TEST_F(NameLookupCache, AsksOnceForEachName) {
   EXPECT_EQ(asked, 2);
   EXPECT_EQ(find_host(u"server", NI_LOOKUP_CACHE_ONLY), 0);
   EXPECT_EQ(find_host(u"Server", NI_LOOKUP_CACHE_ONLY), NIEHOST_UNKNOWN);
+}
+
+TEST_F(NameLookupCache, SaysWhatIsUnknownEachTime) {
+  for (int i = 0; i < 2; ++i) {
+    ErrClear();
+    find_host(u"nowhere");
+    EXPECT_EQ(ErrGetFld(ERR_FLD_ERROR), std::u16string(u"hostname 'nowhere' unknown"));
+  }
+  ErrClear();
+  find_host(u"nowhere", NI_LOOKUP_CACHE_ONLY);
+  EXPECT_FALSE(ErrHasInfo());
 }
 
 TEST_F(NameLookupCache, KeepsFailuresTenMinutesAndAnswersADay) {

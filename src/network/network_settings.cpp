@@ -139,7 +139,8 @@ i32 get_local_domain_path(NI_PARAM_T* param) {
     return NI_FAILURE(NIEINVAL, u"NiGetParamEx: NULL argument for param NIP_UDS_PATH");
   }
   const platform::SectionGuard guard(path_section);
-  std::ranges::copy(local_domain_path, param->as_text);
+  const std::u16string_view path = local_domain_path;
+  *std::ranges::copy(path, param->as_text).out = 0;
   return 0;
 }
 

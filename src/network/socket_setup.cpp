@@ -203,7 +203,8 @@ i32 NiIBind(NiHdlRec* rec, u16* port, const u32* address, u8 named) {
 
   NI_FAILURE(rc, u"%s: NiPBind rc=%d", name, rc);
   if (rc == NIESERV_USED) {
-    const VEM_UC* const service = NiINoToServ(*port, 0);
+    // A name that the system does not know would put itself into the error information.
+    const VEM_UC* const service = NiINoToServ(*port, 1);
     TRACE_ERROR(u"%s: service '%s' (%d) in use", name, service, NiNtohs(*port));
     ErrReplace(ERR_FLD_ERROR, NiTxt(rc), service);
   } else if (rc == NIEMYHOST_VERIFY) {

@@ -129,6 +129,7 @@ TEST_F(SocketSetup, NamesTheServiceThatIsInUse) {
   ASSERT_EQ(NiISocket(rec, NI_SOCKET_STREAM, 0), 0);
   u16 port = NiHtons(taken.number);
   EXPECT_EQ(NiBind(rec, &port, nullptr, 1), NIESERV_USED);
+  EXPECT_EQ(ErrGetFld(ERR_FLD_RC), std::u16string(u"-4"));
   const std::u16string text = ErrGetFld(ERR_FLD_ERROR);
   EXPECT_TRUE(text.starts_with(u"service '") && text.ends_with(u"' in use"));
   EXPECT_EQ(text.find(u'?'), std::u16string::npos);
