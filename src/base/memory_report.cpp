@@ -3,24 +3,33 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <iterator>
 #include <limits>
 #include <string>
+#include <vector>
 
 #include "base/address_space.h"
 #include "base/formatted_text.h"
+#include "base/process_signals.h"
 #include "base/system_names.h"
 #include "base/text_case.h"
 #include "base/threads.h"
 #include "platform/memory.h"
 #include "platform/platform.h"
+#include "platform/statistics.h"
 
 namespace {
 
 constexpr VEM_UC kLine[] = u"------------------------------------------------\n";
+// Cut to the width of a column.
+constexpr VEM_UC kRule[] = u"--------------------------------------------------";
+constexpr VEM_UC kStars[] = u"**************************************************";
 
 u32 saturated(u64 value) {
   return static_cast<u32>(std::min<u64>(value, std::numeric_limits<u32>::max()));
 }
+
+u32 kilobytes(u64 bytes) { return saturated(bytes / 1024); }
 
 struct Figure {
   const VEM_UC* name;
@@ -37,9 +46,9 @@ void print_figures(std::FILE* stream, const VEM_UC* format, const Figure (&figur
 // ---- Reports ---------------------------------------------------------------------------------
 
 void NTMemDiagnostic(std::FILE* stream) {
-  constexpr VEM_UC kStars[] = u"*****************************************************\n";
-  fprintfU16(stream, u"\n%s* Memory diagnostic                                 *\n%s", kStars,
-             kStars);
+  constexpr VEM_UC kFrame[] = u"*****************************************************\n";
+  fprintfU16(stream, u"\n%s* Memory diagnostic                                 *\n%s", kFrame,
+             kFrame);
   NTMemDumpSystem(stream);
   NTMemDumpProcess(stream);
   NTMemDumpProcesses(stream);
@@ -54,29 +63,25 @@ void NTMemDumpSystem(std::FILE* stream) {
              text_from_system(platform::system_build()).c_str());
   fprintfU16(stream, u"%-25.25s : %s\n%s\n", u"Service Pack", u"", kLine);
 
-  NTPerfFigures totals, commit, physical, kernel;
-  NTPdhGetTotals(&totals);
-  NTPdhGetCommit(&commit);
-  NTPdhGetPhys(&physical);
-  NTPdhGetKernel(&kernel);
+  NTPerfFigures figures[4];
+  NTPdhGetTaskManager(figures);
+  const NTPerfFigures& totals = figures[0];
   fprintfU16(stream, u"\nNT Task Manager Informations\n%s", kLine);
   print_figures(stream, u"%-25.25s : %8d\n",
                 {{u"Total Handles", totals.third},
                  {u"Total Threads", totals.second},
                  {u"Total Processes", totals.first}});
-  const struct {
-    const VEM_UC* names[3];
-    const NTPerfFigures& figures;
-  } groups[] = {
-      {{u"Commit Charge Total", u"Commit Charge Limit", u"Commit Charge Peak"}, commit},
-      {{u"Phys.Memory Total", u"Phys.Memory Available", u"File Cache"}, physical},
-      {{u"Kernel Memory Total", u"Kernel Memory Paged", u"Kernel Memory Nonpaged"}, kernel},
+  constexpr const VEM_UC* kNames[][3] = {
+      {u"Commit Charge Total", u"Commit Charge Limit", u"Commit Charge Peak"},
+      {u"Phys.Memory Total", u"Phys.Memory Available", u"File Cache"},
+      {u"Kernel Memory Total", u"Kernel Memory Paged", u"Kernel Memory Nonpaged"},
   };
-  for (const auto& [names, figures] : groups) {
+  for (std::size_t i = 0; i < std::size(kNames); ++i) {
+    const NTPerfFigures& sizes = figures[i + 1];
     fprintfU16(stream, u"\n");
     print_figures(
         stream, u"%-25.25s : %8d K\n",
-        {{names[0], figures.first}, {names[1], figures.second}, {names[2], figures.third}});
+        {{kNames[i][0], sizes.first}, {kNames[i][1], sizes.second}, {kNames[i][2], sizes.third}});
   }
   fprintfU16(stream, u"%s\n", kLine);
 }
@@ -102,10 +107,54 @@ void NTMemDumpProcess(std::FILE* stream) {
   fprintfU16(stream, u"%s\n", kLine);
 }
 
-void NTMemDumpProcesses(std::FILE* stream) { fprintfU16(stream, u"VEMEnumProcesses fails\n"); }
+namespace {
+
+// What a process says of itself, or blanks.
+void print_process_type(std::FILE* stream, u32 process) {
+  VEM_UC rest[60], token[60], type[60];
+  if (NTGetProcessType(process, rest, token, type) == 0) {
+    fprintfU16(stream, u"|[%s] %s_%s", type, rest, token);
+  } else {
+    fprintfU16(stream, u"|%-11.11s", u"");
+  }
+}
+
+}  // namespace
+
+void NTMemDumpProcesses(std::FILE* stream) {
+  constexpr std::size_t kMostProcesses = 500;
+  constexpr VEM_UC kColumns[] =
+      u"|%4.4s|%-20.20s|%-11.11s|%10.10s|%10.10s|%10.10s|%10.10s|%8.8s|\n";
+  std::vector<u32> processes = platform::process_numbers();
+  if (processes.empty()) {
+    fprintfU16(stream, u"VEMEnumProcesses fails\n");
+    return;
+  }
+  if (processes.size() > kMostProcesses) processes.resize(kMostProcesses);
+
+  fprintfU16(stream, u"\nMemory usage of all processes\n-----------------------------\n");
+  fprintfU16(stream, kColumns, u"PID", u"Image", u"Instance", u"Work.Set", u"WS Peak",
+             u"Priv.Pages", u"PP Peak", u"Pg Fault");
+  fprintfU16(stream, kColumns, kRule, kRule, kRule, kRule, kRule, kRule, kRule, kRule);
+  u64 resident = 0, own = 0;
+  for (u32 process : processes) {
+    platform::ProcessMemory memory;
+    if (!platform::process_memory(process, &memory)) continue;
+    resident += memory.resident;
+    own += memory.own;
+    fprintfU16(stream, u"|%4d|%-20.20s", process, text_from_system(memory.name).c_str());
+    print_process_type(stream, process);
+    // The system keeps no peak of a process's own pages.
+    fprintfU16(stream, u"|%8u K|%8u K|%8u K|%-10.10s|%8u|\n", kilobytes(memory.resident),
+               kilobytes(memory.most_resident), kilobytes(memory.own), kStars,
+               saturated(memory.page_faults / 1024));
+  }
+  fprintfU16(stream, kColumns, kRule, kRule, kRule, kRule, kRule, kRule, kRule, kRule);
+  fprintfU16(stream, u"|%-4.4s|%-20.20s|%-11.11s|%8u K|%-10.10s|%8u K|%-10.10s|%-8.8s|\n\n", u"",
+             u"Sum", u"", kilobytes(resident), kStars, kilobytes(own), kStars, kStars);
+}
 
 void NTHeapDump(std::FILE* stream) {
-  constexpr VEM_UC kRule[] = u"--------------------------------------------------";
   fprintfU16(stream, u"\nHeap - Information\n%s\n", kLine);
   fprintfU16(stream, u"|%4.4s|%-16.16s|%10.10s|%-10.10s|\n", u"Heap", u"Address", u"Size",
              u"Status");
@@ -176,7 +225,6 @@ i32 NTHeapSummary(u32* total, u32* region, u32* uncommitted, u32* busy, u32* mov
 
 void NTMemStatus(NTMemStatusRec* status) {
   const platform::MemoryStatus memory = platform::memory_status();
-  const auto kilobytes = [](u64 bytes) { return saturated(bytes / 1024); };
   *status = {};
   status->length = sizeof *status;
   if (memory.physical == 0) return;
@@ -197,6 +245,72 @@ u32 NTMemoryLimitMB() {
   const platform::MemoryStatus memory = platform::memory_status();
   return std::min(NTPhysMemoryMB(), saturated((memory.physical + memory.swap) >> 21));
 }
+
+// ---- Figures of the whole system -------------------------------------------------------------
+
+i32 NTPdhGetTotals(NTPerfFigures* figures) {
+  const platform::SystemCounts counts = platform::system_counts();
+  *figures = {counts.processes, counts.threads, counts.open_files};
+  return 0;
+}
+
+i32 NTPdhGetCommit(NTPerfFigures* figures) {
+  static u32 most = 0;
+  const platform::MemoryStatus memory = platform::memory_status();
+  most = std::max(most, kilobytes(memory.committed));
+  *figures = {kilobytes(memory.committed), kilobytes(memory.commit_limit), most};
+  return 0;
+}
+
+i32 NTPdhGetPhys(NTPerfFigures* figures) {
+  const platform::MemoryStatus memory = platform::memory_status();
+  *figures = {kilobytes(memory.physical), kilobytes(memory.free_physical),
+              kilobytes(memory.file_cache)};
+  return 0;
+}
+
+i32 NTPdhGetKernel(NTPerfFigures* figures) {
+  const platform::MemoryStatus memory = platform::memory_status();
+  *figures = {kilobytes(memory.kernel_returnable + memory.kernel_fixed),
+              kilobytes(memory.kernel_returnable), kilobytes(memory.kernel_fixed)};
+  return 0;
+}
+
+i32 NTPdhGetTaskManager(NTPerfFigures* figures) {
+  NTPdhGetTotals(&figures[0]);
+  NTPdhGetCommit(&figures[1]);
+  NTPdhGetPhys(&figures[2]);
+  NTPdhGetKernel(&figures[3]);
+  return 0;
+}
+
+i32 NTPdhGetPrivate(u32* own_kilobytes) {
+  platform::ProcessMemory memory = {};
+  platform::process_memory(platform::process_number(), &memory);
+  *own_kilobytes = kilobytes(memory.own);
+  return 0;
+}
+
+const NTCpuFigures* NTPdhGetCpu() {
+  static NTCpuFigures figures;
+  static platform::ProcessorTimes last;
+  constexpr i64 kFirstSample = 100;
+  if (last.total == 0) {
+    last = platform::processor_times();
+    platform::sleep_ms(kFirstSample);
+  }
+  const platform::ProcessorTimes now = platform::processor_times();
+  const double total = static_cast<double>(std::max<u64>(now.total - last.total, 1));
+  figures.processors = platform::processor_count();
+  figures.queue_length = platform::system_counts().running_threads;
+  figures.user = 100 * static_cast<double>(now.user - last.user) / total;
+  figures.privileged = 100 * static_cast<double>(now.system - last.system) / total;
+  figures.sum = figures.user + figures.privileged;
+  last = now;
+  return &figures;
+}
+
+// ---- Defaults of memory parameters -----------------------------------------------------------
 
 namespace {
 

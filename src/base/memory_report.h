@@ -1,9 +1,6 @@
 // memory_report.h
 // The memory diagnostic of the process: a text report and the figures behind it. Callers use one
 // thread at a time.
-//
-// Counters that Windows keeps of all processes, of its kernel and of its page files do not exist
-// here: their figures are 0 and their calls answer that they cannot be had.
 #pragma once
 
 #include <cstdio>
@@ -47,41 +44,36 @@ u32 NTMemoryLimitMB();  // the physical memory, or half of what can be committed
 // without such a default.
 i32 NTMemProfileDefault(const VEM_UC* value, const VEM_UC* name, VEM_UC* text);
 
-// ---- Figures that cannot be had --------------------------------------------------------------
+// ---- Figures of the whole system -------------------------------------------------------------
+// Sizes are in K. The calls answer 0.
 struct NTPerfFigures {
   u32 first;
   u32 second;
   u32 third;
 };
-inline i32 no_figures(NTPerfFigures* figures) {
-  *figures = {};
-  return 1;
-}
-inline i32 NTPdhGetTotals(NTPerfFigures* figures) { return no_figures(figures); }
-inline i32 NTPdhGetCommit(NTPerfFigures* figures) { return no_figures(figures); }
-inline i32 NTPdhGetPhys(NTPerfFigures* figures) { return no_figures(figures); }
-inline i32 NTPdhGetKernel(NTPerfFigures* figures) { return no_figures(figures); }
-inline i32 NTPdhGetTaskManager(NTPerfFigures* four) {
-  for (int i = 0; i < 4; ++i) no_figures(&four[i]);
-  return 0;
-}
-inline i32 NTPdhGetPrivate(u32* kilobytes) { return *kilobytes = 0, 1; }
+i32 NTPdhGetTotals(NTPerfFigures* figures);       // processes, threads, open files
+i32 NTPdhGetCommit(NTPerfFigures* figures);       // promised to programs: now, limit, most so far
+i32 NTPdhGetPhys(NTPerfFigures* figures);         // physical memory: all, free, file cache
+i32 NTPdhGetKernel(NTPerfFigures* figures);       // the system's own: all, returnable, fixed
+i32 NTPdhGetTaskManager(NTPerfFigures* figures);  // these four
+i32 NTPdhGetPrivate(u32* kilobytes);              // what this process shares with nobody
 
 struct NTCpuFigures {
   u32 processors;
-  u32 queue_length;
-  double user;
+  u32 queue_length;  // threads that run or could run
+  double user;       // percent of the processors' time since the last call
   double privileged;
   double sum;
 };
-inline const NTCpuFigures* NTPdhGetCpu() { return nullptr; }
+const NTCpuFigures* NTPdhGetCpu();  // takes 100 ms at the first call
 
-inline i32 NTPdhOpenTotals() { return 1; }
-inline i32 NTPdhOpenCommit() { return 1; }
-inline i32 NTPdhOpenPhys() { return 1; }
-inline i32 NTPdhOpenKernel() { return 1; }
-inline i32 NTPdhOpenPrivate() { return 1; }
-inline i32 NTPdhOpenCpu() { return 1; }
+// The counters need no preparation: 0.
+inline i32 NTPdhOpenTotals() { return 0; }
+inline i32 NTPdhOpenCommit() { return 0; }
+inline i32 NTPdhOpenPhys() { return 0; }
+inline i32 NTPdhOpenKernel() { return 0; }
+inline i32 NTPdhOpenPrivate() { return 0; }
+inline i32 NTPdhOpenCpu() { return 0; }
 inline i32 NTPdhCloseTotals() { return 0; }
 inline i32 NTPdhCloseCommit() { return 0; }
 inline i32 NTPdhClosePhys() { return 0; }
@@ -89,6 +81,8 @@ inline i32 NTPdhCloseKernel() { return 0; }
 inline i32 NTPdhClosePrivate() { return 0; }
 inline i32 NTPdhCloseCpu() { return 0; }
 
+// ---- Page files ------------------------------------------------------------------------------
+// This system has none in the form of files with limits of their own.
 struct NTPageFileEntry {
   VEM_UC path[256];
   u32 minimum_kb;

@@ -58,10 +58,26 @@ TEST(MemoryReport, TellsWhenTheHeapHasGrown) {
 TEST(MemoryReport, Diagnostic) {
   const std::string report = written(NTMemDiagnostic);
   for (const char* part : {"* Memory diagnostic    ", "Operating System          : NT 5.2, Build ",
-                           "Total Handles             :        0\n", "Total heap size   ",
-                           "VEMEnumProcesses fails\n"}) {
+                           "Kernel Memory Total   ", "Total heap size   ", "|base_tests          |",
+                           "|    |Sum                 |           |"}) {
     EXPECT_THAT(report, HasSubstr(part));
   }
+}
+
+TEST(MemoryReport, FiguresOfTheSystem) {
+  NTPerfFigures figures[4];
+  EXPECT_EQ(NTPdhGetTaskManager(figures), 0);
+  const auto& [totals, commit, physical, kernel] = figures;
+  EXPECT_GE(totals.second, totals.first);
+  EXPECT_GE(commit.third, commit.first);
+  EXPECT_GT(physical.first, physical.second);
+  EXPECT_EQ(kernel.first / 2, (kernel.second + kernel.third) / 2);
+  u32 own = 0;
+  EXPECT_EQ(NTPdhGetPrivate(&own), 0);
+  EXPECT_GT(own, 0u);
+  const NTCpuFigures* const processors = NTPdhGetCpu();
+  EXPECT_GE(processors->sum, 0);
+  EXPECT_LE(processors->sum, 100);
 }
 
 TEST(MemoryReport, DefaultsOfMemoryParameters) {

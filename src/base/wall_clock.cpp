@@ -46,8 +46,8 @@ NTShmBlock shared_block;
 constinit platform::Section clock_section = {};  // for everything but reading a Reading
 std::once_flag started;
 bool shared = false;
-std::u16string system_name = u"XXX";
-std::u16string instance_name = u"00";
+std::u16string shared_system = u"XXX";
+std::u16string shared_instance = u"00";
 
 void make_writable(bool writable) {
   const u32 protection = writable ? MEM_READ_WRITE : MEM_READ_ONLY;
@@ -134,7 +134,7 @@ void set_up_base() {
 }
 
 bool attach_shared_base() {
-  const std::u16string name = u"VEM_HIGH_RES_TIME_" + system_name + u"_" + instance_name;
+  const std::u16string name = u"VEM_HIGH_RES_TIME_" + shared_system + u"_" + shared_instance;
   const auto open = [&name](auto how) {
     return how(&shared_block, name.c_str(), sizeof(Base), MEM_READ_WRITE, 0);
   };
@@ -210,8 +210,12 @@ void NTHrClockInit() { std::call_once(started, start_clock); }
 
 i32 NTHrClockGetTime(RstrTimeVal* time, TimeZoneOffset* zone) {
   NTHrClockInit();
-  if (reading.generation != generation().load(std::memory_order_acquire)) refresh_reading();
-  const i64 now = time_at(reading, read_counter());
+  i64 counter;
+  do {  // again when the base was taken anew before the counter was read
+    if (reading.generation != generation()) refresh_reading();
+    counter = read_counter();
+  } while (reading.generation != generation());
+  const i64 now = time_at(reading, counter);
   const i64 seconds = now / kMicroseconds;
   *time = {static_cast<i32>(seconds), static_cast<i32>(now % kMicroseconds)};
   if (zone != nullptr) *zone = reading.zone;
@@ -228,8 +232,8 @@ i32 NTHrClockGetTime(RstrTimeVal* time, TimeZoneOffset* zone) {
 i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance) {
   {
     SectionGuard guard(clock_section);
-    if (system_id != nullptr) system_name = system_id;
-    if (instance != nullptr) instance_name = instance;
+    if (system_id != nullptr) shared_system = system_id;
+    if (instance != nullptr) shared_instance = instance;
     if (base == nullptr) shared = true;
   }
   NTHrClockInit();

@@ -54,12 +54,4 @@ struct LoadedModule {
 std::vector<LoadedModule> loaded_modules();  // the program first
 std::vector<ModuleSection> module_sections(const std::string& path);
 
-struct MemoryStatus {  // in bytes
-  u64 physical;
-  u64 free_physical;
-  u64 swap;
-  u64 free_swap;
-};
-MemoryStatus memory_status();
-
 }  // namespace platform

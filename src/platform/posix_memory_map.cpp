@@ -1,7 +1,6 @@
 #include <elf.h>
 #include <link.h>
 #include <malloc.h>
-#include <sys/sysinfo.h>
 
 #include <algorithm>
 #include <fstream>
@@ -75,13 +74,6 @@ std::vector<ModuleSection> module_sections(const std::string& path) {
     section.size = entry.sh_size;
   }
   return sections;
-}
-
-MemoryStatus memory_status() {
-  struct sysinfo info;
-  if (sysinfo(&info) != 0) return {};
-  const u64 unit = info.mem_unit;
-  return {info.totalram * unit, info.freeram * unit, info.totalswap * unit, info.freeswap * unit};
 }
 
 HeapFigures posix_heap_figures() {
