@@ -1,6 +1,6 @@
 #include "base/registry_access.h"
 
-#include <cstring>
+#include <algorithm>
 #include <string>
 
 #include "base/text16.h"
@@ -18,7 +18,7 @@ i32 NTRegReadValue(const VEM_UC* key, const VEM_UC* subkey, const VEM_UC* name, 
                    u32 size) {
   const auto value = platform::registry_value(path_of(key, subkey), name);
   if (!value || value->data.size() > size) return 0;
-  std::memcpy(buffer, value->data.data(), value->data.size());
+  std::ranges::copy(value->data, reinterpret_cast<u8*>(buffer));
   const std::size_t units = value->data.size() / sizeof(VEM_UC);
   if (units > 0) buffer[units - 1] = 0;
   return 1;

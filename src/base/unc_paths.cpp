@@ -1,7 +1,6 @@
 #include "base/unc_paths.h"
 
 #include <algorithm>
-#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -56,7 +55,8 @@ i32 NTShareGetPathReg(const VEM_UC* share, VEM_UC* path, u32 capacity) {
   const auto value = platform::registry_value(kShares, share);
   if (!value || value->type != platform::REG_MULTI_SZ || value->data.size() > kMostData) return -1;
   std::u16string data(value->data.size() / sizeof(VEM_UC), u'\0');
-  std::memcpy(data.data(), value->data.data(), data.size() * sizeof(VEM_UC));
+  std::copy_n(value->data.begin(), data.size() * sizeof(VEM_UC),
+              reinterpret_cast<u8*>(data.data()));
   for (std::u16string_view rest = data; !rest.empty();) {
     const std::size_t end = std::min(rest.find(u'\0'), rest.size());
     const std::u16string_view text = rest.substr(0, end);

@@ -1,7 +1,6 @@
 #include "platform/registry.h"
 
 #include <algorithm>
-#include <cstring>
 #include <map>
 
 #include "platform/section.h"
@@ -33,10 +32,9 @@ ByName<Values>& keys() {
 }  // namespace
 
 RegistryValue registry_text(std::u16string_view text) {
-  RegistryValue value;
-  value.data.resize((text.size() + 1) * sizeof(VEM_UC));
-  std::memcpy(value.data.data(), text.data(), text.size() * sizeof(VEM_UC));
-  return value;
+  const std::u16string terminated(text);
+  const u8* const bytes = reinterpret_cast<const u8*>(terminated.c_str());
+  return {REG_SZ, {bytes, bytes + (text.size() + 1) * sizeof(VEM_UC)}};
 }
 
 void create_registry_key(std::u16string_view key) {
