@@ -41,6 +41,18 @@ void print_figures(std::FILE* stream, const VEM_UC* format, const Figure (&figur
   for (const Figure& figure : figures) fprintfU16(stream, format, figure.name, figure.value);
 }
 
+void print_heap(std::FILE* stream, const VEM_UC* format) {
+  u32 total, region, uncommitted, busy, moveable, dde_shared;
+  NTHeapSummary(&total, &region, &uncommitted, &busy, &moveable, &dde_shared);
+  print_figures(stream, format,
+                {{u"Total heap size", total / 1024},
+                 {u"Virtual memory regions", region / 1024},
+                 {u"Uncommitted heap memory", uncommitted / 1024},
+                 {u"Allocated heap memory", busy / 1024},
+                 {u"Moveable heap memory", moveable / 1024},
+                 {u"DDE shared heap memory", dde_shared / 1024}});
+}
+
 }  // namespace
 
 // ---- Reports ---------------------------------------------------------------------------------
@@ -89,21 +101,15 @@ void NTMemDumpSystem(std::FILE* stream) {
 void NTMemDumpProcess(std::FILE* stream) {
   NTMemStatusRec status;
   NTMemStatus(&status);
-  u32 total, region, uncommitted, busy, moveable, dde_shared, private_kb;
-  NTHeapSummary(&total, &region, &uncommitted, &busy, &moveable, &dde_shared);
+  u32 private_kb;
   NTPdhGetPrivate(&private_kb);
   fprintfU16(stream, u"\nMemory usage of current process\n%s", kLine);
   fprintfU16(stream, u"%-25.25s : %016I64d K\n%-25.25s : %016I64d K\n", u"Total virt.address space",
              status.virtual_bytes / 1024, u"Avail.virt.address space",
              status.free_virtual_bytes / 1024);
-  print_figures(stream, u"%-25.25s : %8d K\n",
-                {{u"Private Pages", private_kb},
-                 {u"Total heap size", total / 1024},
-                 {u"Virtual memory regions", region / 1024},
-                 {u"Uncommitted heap memory", uncommitted / 1024},
-                 {u"Allocated heap memory", busy / 1024},
-                 {u"Moveable heap memory", moveable / 1024},
-                 {u"DDE shared heap memory", dde_shared / 1024}});
+  constexpr VEM_UC kFormat[] = u"%-25.25s : %8d K\n";
+  fprintfU16(stream, kFormat, u"Private Pages", private_kb);
+  print_heap(stream, kFormat);
   fprintfU16(stream, u"%s\n", kLine);
 }
 
@@ -164,16 +170,8 @@ void NTHeapDump(std::FILE* stream) {
     fprintfU16(stream, u"|%4d|%016p|%10d|Region    |\n", 0, heap.begin,
                saturated(heap.end - heap.begin));
   }
-  u32 total, region, uncommitted, busy, moveable, dde_shared;
-  NTHeapSummary(&total, &region, &uncommitted, &busy, &moveable, &dde_shared);
   fprintfU16(stream, u"\n%s\n", kLine);
-  print_figures(stream, u"%-25.25s : %d K\n",
-                {{u"Total heap size", total / 1024},
-                 {u"Virtual memory regions", region / 1024},
-                 {u"Uncommitted heap memory", uncommitted / 1024},
-                 {u"Allocated heap memory", busy / 1024},
-                 {u"Moveable heap memory", moveable / 1024},
-                 {u"DDE shared heap memory", dde_shared / 1024}});
+  print_heap(stream, u"%-25.25s : %d K\n");
   fprintfU16(stream, u"%s\n", kLine);
 }
 
