@@ -25,9 +25,14 @@ void set_up(ThrCSRec* lock, const VEM_UC* tag) {
   std::atomic_ref(lock->magic).store(kInitialised, std::memory_order_release);
 }
 
-[[gnu::noinline]] void set_up_at_first_use(ThrCSRec* lock) {
+void set_up_at_first_use(ThrCSRec* lock) {
   platform::SectionGuard guard(master_section);
   if (!is_initialised(lock)) set_up(lock, nullptr);
+}
+
+[[gnu::noinline]] int lock_slowly(ThrCSRec* lock) {
+  if (!is_initialised(lock)) set_up_at_first_use(lock);
+  return ThrICSLock(lock);
 }
 
 [[noreturn]] void end_process_over(const ThrCSRec* lock) {
@@ -80,9 +85,10 @@ int ThrCSInit(ThrCSRec* lock, const VEM_UC* tag) {
 
 int ThrCSLock(ThrCSRec* lock) {
   if (!ThrIsMT()) return THR_ERR_OK;
-  if (!is_initialised(lock)) [[unlikely]]
-    set_up_at_first_use(lock);
-  return ThrICSLock(lock);
+  if (!is_initialised(lock) || !platform::section_try_enter(&lock->section)) [[unlikely]]
+    return lock_slowly(lock);
+  ++lock->depth;
+  return THR_ERR_OK;
 }
 
 int ThrCSUnlock(ThrCSRec* lock) {

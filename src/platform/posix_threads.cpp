@@ -14,6 +14,7 @@ void section_wait(Section* section) {
   while (state.exchange(kSectionAwaited, std::memory_order_acquire) != kSectionOpen) {
     state.wait(kSectionAwaited, std::memory_order_relaxed);
   }
+  std::atomic_ref<void*>(section->owner).store(thread_mark(), std::memory_order_relaxed);
 }
 
 void section_wake(Section* section) { std::atomic_ref<i32>(section->state).notify_one(); }

@@ -29,31 +29,43 @@ struct Section {
 
 enum SectionState : i32 { kSectionOpen = 0, kSectionTaken = 1, kSectionAwaited = 2 };
 
-// The slow side: a thread that has to wait, and the owner's call that lets one go on.
+// The slow side: a thread waits and takes the section, and the owner's call that lets one go on.
 void section_wait(Section* section);
 void section_wake(Section* section);
 
 // An address that no other living thread has.
 inline void* thread_mark() { return __builtin_thread_pointer(); }
 
-inline void section_enter(Section* section) {
+// False when another thread is inside.
+inline bool section_try_enter(Section* section) {
   // Only the owner itself can find its own mark here, so a relaxed look is enough.
   const std::atomic_ref<void*> owner(section->owner);
   if (owner.load(std::memory_order_relaxed) == thread_mark()) {
     ++section->depth;
-    return;
+    return true;
   }
-  SECTION_NOTE(__tsan_mutex_pre_lock(section, 0));
+  SECTION_NOTE(__tsan_mutex_pre_lock(section, __tsan_mutex_try_lock));
   const std::atomic_ref<i32> state(section->state);
   i32 open = kSectionOpen;
   if (__libc_single_threaded != 0) {
     state.store(kSectionTaken, std::memory_order_relaxed);
   } else if (!state.compare_exchange_strong(open, kSectionTaken, std::memory_order_acquire,
                                             std::memory_order_relaxed)) {
-    section_wait(section);
+    SECTION_NOTE(
+        __tsan_mutex_post_lock(section, __tsan_mutex_try_lock | __tsan_mutex_try_lock_failed, 0));
+    return false;
   }
-  SECTION_NOTE(__tsan_mutex_post_lock(section, 0, 0));
+  SECTION_NOTE(__tsan_mutex_post_lock(section, __tsan_mutex_try_lock, 0));
   owner.store(thread_mark(), std::memory_order_relaxed);
+  return true;
+}
+
+inline void section_enter(Section* section) {
+  if (section_try_enter(section)) [[likely]]
+    return;
+  SECTION_NOTE(__tsan_mutex_pre_lock(section, 0));
+  section_wait(section);
+  SECTION_NOTE(__tsan_mutex_post_lock(section, 0, 0));
 }
 
 inline void section_leave(Section* section) {
