@@ -1,4 +1,5 @@
-// UTF-8 to UTF-16 and back on text of five kinds, beside ICU and iconv.
+// UTF-8 to UTF-16 and back beside ICU and iconv: text of five kinds, long and as short as the
+// fields of a call.
 #include <benchmark/benchmark.h>
 #include <iconv.h>
 #include <unicode/ustring.h>
@@ -67,7 +68,8 @@ class Iconv {
   iconv_t converter_;
 };
 
-void compare_decoders(const char* name, const std::string& utf8, const std::u16string& utf16) {
+void compare_decoders(const std::string& name, const std::string& utf8,
+                      const std::u16string& utf16) {
   std::u16string target(utf8.size(), u'\0');
   const auto ours = [&] {
     const u8* in = reinterpret_cast<const u8*>(utf8.data());
@@ -91,12 +93,13 @@ void compare_decoders(const char* name, const std::string& utf8, const std::u16s
   };
   ours();
   check(target.compare(0, utf16.size(), utf16) == 0, "the comparison with ICU's text");
-  const std::string what = std::string(name) + ", UTF-8 to UTF-16";
+  const std::string what = name + ", UTF-8 to UTF-16";
   bench::compare(what.c_str(), ours, "ICU", icu);
   bench::compare(what.c_str(), ours, "iconv", iconv);
 }
 
-void compare_encoders(const char* name, const std::u16string& utf16, const std::string& utf8) {
+void compare_encoders(const std::string& name, const std::u16string& utf16,
+                      const std::string& utf8) {
   std::string target(3 * utf16.size(), '\0');
   const auto ours = [&] {
     const VEM_UC* in = utf16.data();
@@ -119,24 +122,29 @@ void compare_encoders(const char* name, const std::u16string& utf16, const std::
   };
   ours();
   check(target.compare(0, utf8.size(), utf8) == 0, "the comparison with the source");
-  const std::string what = std::string(name) + ", UTF-16 to UTF-8";
+  const std::string what = name + ", UTF-16 to UTF-8";
   bench::compare(what.c_str(), ours, "ICU", icu);
   bench::compare(what.c_str(), ours, "iconv", iconv);
+}
+
+void compare_texts(const std::string& name, const std::string& utf8) {
+  std::u16string utf16(utf8.size(), u'\0');
+  i32 length = 0;
+  UErrorCode error = U_ZERO_ERROR;
+  u_strFromUTF8(utf16.data(), static_cast<i32>(utf16.size()), &length, utf8.data(),
+                static_cast<i32>(utf8.size()), &error);
+  check(U_SUCCESS(error), "u_strFromUTF8");
+  utf16.resize(static_cast<std::size_t>(length));
+  compare_decoders(name, utf8, utf16);
+  compare_encoders(name, utf16, utf8);
 }
 
 }  // namespace
 
 int main() {
   for (const Language& language : kLanguages) {
-    const std::string utf8 = text_in(language, 32'000);
-    std::u16string utf16(utf8.size(), u'\0');
-    i32 length = 0;
-    UErrorCode error = U_ZERO_ERROR;
-    u_strFromUTF8(utf16.data(), static_cast<i32>(utf16.size()), &length, utf8.data(),
-                  static_cast<i32>(utf8.size()), &error);
-    check(U_SUCCESS(error), "u_strFromUTF8");
-    utf16.resize(static_cast<std::size_t>(length));
-    compare_decoders(language.name, utf8, utf16);
-    compare_encoders(language.name, utf16, utf8);
+    const std::string name = language.name;
+    compare_texts(name, text_in(language, 32'000));
+    compare_texts(name + " field", text_in(language, 20));
   }
 }

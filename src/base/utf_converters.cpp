@@ -157,6 +157,36 @@ bool write(u32 value, u32** out, const u32*) {
 template <typename Unit>
 constexpr u32 kHighest = sizeof(Unit) == 2 ? kHighestUtf16 : kHighestUtf8;
 
+// Nearly all text consists of valid forms of up to four bytes. Converts such up to `near`; the
+// general way in from_utf8 would give the same.
+template <typename Unit>
+Positions<u8, Unit> convert_usual_forms(Positions<u8, Unit> start, const u8* near,
+                                        const u8* source_end, Unit* target_end) {
+  auto [in, out] = start;
+  while (in < near && out < target_end) {
+    const u32 lead = *in;
+    const auto left = source_end - in;
+    if (lead < 0x80) {
+      *out++ = static_cast<Unit>(lead);
+      in++;
+    } else if ((lead & 0xE0) == 0xC0 && left > 1 && follows(in[1])) {
+      *out++ = static_cast<Unit>((lead & 0x1F) << 6 | (in[1] & 0x3F));
+      in += 2;
+    } else if ((lead & 0xF0) == 0xE0 && left > 2 && follows(in[1]) && follows(in[2])) {
+      *out++ = static_cast<Unit>((lead & 0x0F) << 12 | (in[1] & 0x3F) << 6 | (in[2] & 0x3F));
+      in += 3;
+    } else if ((lead & 0xF8) == 0xF0 && left > 3 && follows(in[1]) && follows(in[2]) &&
+               follows(in[3])) {
+      const u32 value = form_value(in, 4);
+      if (value > kHighest<Unit> || !write(value, &out, target_end)) break;
+      in += 4;
+    } else {
+      break;
+    }
+  }
+  return {in, out};
+}
+
 enum class Following { kChecked, kAsItComes };
 
 template <Following following, typename Unit>
@@ -171,30 +201,16 @@ i32 from_utf8(const u8** source, const u8* source_end, Unit** target, Unit* targ
   };
   const u8* near = in;  // as in to_utf8
   while (in < source_end) {
+    Positions<u8, Unit> reached = {in, out};
     if (in >= near) {
       if constexpr (sizeof(Unit) == 2) {
-        const auto reached = convert_utf8_blocks({in, out}, source_end, target_end);
-        in = reached.source;
-        out = reached.target;
+        reached = convert_utf8_blocks(reached, source_end, target_end);
       }
-      near = in + std::min<std::ptrdiff_t>(source_end - in, kBytesInBlock);
+      near = reached.source + std::min<std::ptrdiff_t>(source_end - reached.source, kBytesInBlock);
     }
-    // Nearly all text has these forms. The general way below gives the same.
-    while (in < near && out < target_end) {
-      const u32 lead = *in;
-      if (lead < 0x80) {
-        *out++ = static_cast<Unit>(lead);
-        in++;
-      } else if ((lead & 0xE0) == 0xC0 && source_end - in > 1 && follows(in[1])) {
-        *out++ = static_cast<Unit>((lead & 0x1F) << 6 | (in[1] & 0x3F));
-        in += 2;
-      } else if ((lead & 0xF0) == 0xE0 && source_end - in > 2 && follows(in[1]) && follows(in[2])) {
-        *out++ = static_cast<Unit>((lead & 0x0F) << 12 | (in[1] & 0x3F) << 6 | (in[2] & 0x3F));
-        in += 3;
-      } else {
-        break;
-      }
-    }
+    reached = convert_usual_forms(reached, near, source_end, target_end);
+    in = reached.source;
+    out = reached.target;
     if (in >= near) continue;
     if (out == target_end) return stop(CONV_TARGET_FULL);
 
