@@ -103,6 +103,14 @@ i32 network::process_hand_over(NiHdlRec* rec, u8 opcode, const u8* data, u32 len
 // ---- The request -----------------------------------------------------------------------------
 namespace {
 
+// Whether this process has read what its user has not seen, or has yet to write: the new owner
+// would miss it.
+bool holds_data(const NiHdlRec* rec) {
+  const NiBufExt* const ext = rec->buf_ext;
+  return rec->bytes_to_read != 0 || rec->bytes_to_write != 0 ||
+         (ext != nullptr && (ext->in_buf || ext->in_ready || ext->event || ext->has_output()));
+}
+
 NiPassInfo describe(const NiHdlRec* passed, bool mirror) {
   NiPassInfo info = {.buffering = 1, .sockets = 1};
   if (passed->state == NI_LISTEN) {
@@ -129,6 +137,7 @@ i32 NiSendHandleEx(NiHandle connecting, NiHandle passed, i32 timeout, u8 mirror)
   if ((carrier->flags & NI_PARTNER_LOCAL) == 0) {
     return refuse(NIEINVAL, u"NiSendHandle got nonlocal handle");
   }
+  if (holds_data(rec)) return refuse(NIEINVAL, u"NiSendHandle: handle to pass holds data");
 
   const platform::Deadline deadline(timeout);
   if (NiBufReadyOut(ext, timeout) != 0) TRACE(2, u"NiSendHandle: Pending data in output queue\n");

@@ -25,5 +25,6 @@ static_assert(sizeof(NiPassInfo) == 6);
 
 // Begins to pass a handle. mirror 1 asks for its buffering, talk mode and blocking mode on the
 // other side, any other value for a buffered, non-blocking handle in MESG_IO. 0 when the request
-// was sent.
+// was sent; NIEINVAL when the passed handle holds a message that was not read or written to its
+// end.
 i32 NiSendHandleEx(NiHandle connecting, NiHandle passed, i32 timeout, u8 mirror);

@@ -137,6 +137,16 @@ TEST_F(PassConnection, TalksToThisHostOnly) {
   EXPECT_EQ(NiSendHandleEx(NiRecToHdl(passed), NiRecToHdl(old_owner), 0, 0), NIEINVAL);
 }
 
+// What was read ahead stays in this process; passed on, the connection would lack it.
+TEST_F(PassConnection, KeepsHandlesThatHoldMessages) {
+  EXPECT_EQ(NiBufHdlInit(passed), 0);
+  client.send(message("early"));
+  EXPECT_EQ(NiPeek(NiRecToHdl(passed), 1000), 0);
+  EXPECT_EQ(pass(0), NIEINVAL);
+  EXPECT_EQ(read_from(NiRecToHdl(passed)), "early");
+  EXPECT_EQ(pass(0), 0);
+}
+
 // Nobody but a process of this host can make a program take connections, nor with half a request.
 TEST_F(PassConnection, IsNotStartedByStrangers) {
   const NiPassInfo info = {.buffering = 1, .sockets = 1};
