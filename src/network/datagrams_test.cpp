@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -148,6 +149,20 @@ TEST_F(ThreadDatagrams, NeverUseAStrangersHandle) {
   EXPECT_EQ(receive(), "two");
   EXPECT_TRUE(nitab[stranger].in_use());
   EXPECT_TRUE(nitab[second_stranger].in_use());
+}
+
+// What is sent to one of them must not reach another.
+TEST(Datagrams, HaveAFreePortOfTheirOwn) {
+  constexpr u32 kHandles = 800;
+  std::set<u16> ports;
+  for (u32 i = 0; i < kHandles; ++i) {
+    NiHandle hdl;
+    ASSERT_EQ(NiDgHdlCreate(&hdl), 0);
+    EXPECT_EQ(i % 2 == 0 ? NiDgHdlBind(hdl, 0, 0) : NiDgHdlConnect(hdl, kLoopbackAddress, 9), 0);
+    ports.insert(port_of(hdl));
+  }
+  EXPECT_EQ(ports.size(), kHandles);
+  NiICloseAll();
 }
 
 }  // namespace

@@ -22,18 +22,18 @@ constexpr VEM_UC kTraceModule[] = u"nixxi";
 
 // ---- Options ---------------------------------------------------------------------------------
 struct SwitchRow {
-  u32 type;  // of the sockets that get it
   i32 level;
   i32 option;
   u8 value;
   const VEM_UC* name;
 };
 
-constexpr SwitchRow kSwitches[] = {
-    {SI_SOCK_STREAM, SI_IPPROTO_TCP, SI_TCP_NODELAY, 1, u"TCP_NODELAY TRUE"},
-    {SI_SOCK_STREAM, SI_SOL_SOCKET, SI_SO_REUSEADDR, 1, u"SO_REUSEADDR TRUE"},
-    {SI_SOCK_STREAM, SI_SOL_SOCKET, SI_SO_KEEPALIVE, 0, u"SO_KEEPALIVE FALSE"},
-    {SI_SOCK_DGRAM, SI_SOL_SOCKET, SI_SO_REUSEADDR, 1, u"SO_REUSEADDR TRUE"},
+// Datagram sockets allow reuse only for a port that was asked for (NiIBind): the system gives one
+// free port to several that allow it, and the datagrams of all go to one of them.
+constexpr SwitchRow kStreamSwitches[] = {
+    {SI_IPPROTO_TCP, SI_TCP_NODELAY, 1, u"TCP_NODELAY TRUE"},
+    {SI_SOL_SOCKET, SI_SO_REUSEADDR, 1, u"SO_REUSEADDR TRUE"},
+    {SI_SOL_SOCKET, SI_SO_KEEPALIVE, 0, u"SO_KEEPALIVE FALSE"},
 };
 
 constexpr u32 kLeastBuffer = 32768;
@@ -149,11 +149,11 @@ i32 NiIInitSocket(NiHandle hdl, SI_SOCK* sock) {
   if (sock->type == SI_SOCK_DGRAM) {
     raise_buffer(hdl, sock, SI_SO_RCVBUF, u"SO_RCVBUF");
     raise_buffer(hdl, sock, SI_SO_SNDBUF, u"SO_SNDBUF");
-  }
-  for (const SwitchRow& row : kSwitches) {
-    if (row.type != sock->type) continue;
-    const i32 rc = SiSetSockOpt(sock, row.level, row.option, &row.value, nullptr);
-    if (rc != SI_OK) NI_SOCKET_FAILURE(name, SI_FN_SET_SOCK_OPT, hdl, *sock, rc, row.name);
+  } else {
+    for (const SwitchRow& row : kStreamSwitches) {
+      const i32 rc = SiSetSockOpt(sock, row.level, row.option, &row.value, nullptr);
+      if (rc != SI_OK) NI_SOCKET_FAILURE(name, SI_FN_SET_SOCK_OPT, hdl, *sock, rc, row.name);
+    }
   }
   NI_TRACE(NiHdlToRec(hdl), u"%s: set default settings for socket %d\n", name, sock->socket);
   return 0;
@@ -190,7 +190,7 @@ i32 NiIBind(NiHdlRec* rec, u16* port, const u32* address, u8 named) {
   const VEM_UC* const name = u"NiIBind";
   SocketAddress local = {.port = *port, .ipv4 = address != nullptr ? *address : 0};
   if (trace::is_on(3)) NiTrcSockAddr(local, u"NiIBind: bind service:");
-  const i32 rc = NiPBind(rec->sock.socket, local, named);
+  const i32 rc = NiPBind(rec->sock.socket, local, *port != 0 ? named : u8{0});
   if (rc == 0) {
     if (*port != 0) return 0;
     const i32 code = NiPGetPort(rec->sock.socket, &local);
