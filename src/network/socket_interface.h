@@ -105,6 +105,7 @@ i32 SiPeek(SI_SOCK* rec, u32 what, i32 timeout);  // 0, SI_ETIMEOUT or a failure
 // last_error.
 i32 SiPeekPendConn(SI_SOCK* rec, i32 timeout);
 
+enum SiPollEvent : u16 { SI_POLLIN = 1, SI_POLLOUT = 4, SI_POLLERR = 8, SI_POLLHUP = 16 };
 struct SI_POLL_FD {
   i32 socket;
   u16 events;

@@ -1,13 +1,13 @@
 #include "network/wait_for_sockets.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "network/buffered_select.h"
+#include "network/handle_masks.h"
 #include "network/network_handles.h"
 #include "network/socket_primitives.h"
 #include "platform/platform.h"
@@ -43,18 +43,6 @@ void trace_sets(i32 level, const SI_FD_SET* read, const SI_FD_SET* write) {
 }
 
 // ---- Masks -----------------------------------------------------------------------------------
-// Calls visit for the handles of a mask in ascending order, until it answers false.
-template <typename Visit>
-void for_each_handle(const NI_MASK_T& mask, Visit visit) {
-  const u32 handles = static_cast<u32>(ni_max_hdls.load());
-  for (u32 word = 0; word * 32 < handles; word++) {
-    for (u32 bits = mask.words[word]; bits != 0; bits &= bits - 1) {
-      const u32 hdl = word * 32 + static_cast<u32>(std::countr_zero(bits));
-      if (hdl >= handles || !visit(static_cast<NiHandle>(hdl))) return;
-    }
-  }
-}
-
 void copy_set(const SI_FD_SET& from, SI_FD_SET* to) {
   to->count = from.count;
   std::copy_n(from.sockets, from.count, to->sockets);
@@ -88,7 +76,7 @@ i32 mask_to_set(const NI_MASK_T& mask, SI_FD_SET* set, u32 count) {
   SiFdZero(set);
   u32 taken = 0;
   const platform::SectionGuard guard(network::handles_lock);
-  for_each_handle(mask, [&](NiHandle hdl) {
+  network::for_each_handle(mask, [&](NiHandle hdl) {
     if (taken == count) return false;
     if (add_sockets(nitab[hdl], set)) taken++;
     return true;
@@ -102,16 +90,14 @@ i32 mask_to_set(const NI_MASK_T& mask, SI_FD_SET* set, u32 count) {
   return 0;
 }
 
+// Only the handles asked for: a socket number can have become that of another handle meanwhile.
 void keep_ready_handles(NI_MASK_T* mask, const SI_FD_SET* set, u32 count) {
   const NI_MASK_T asked = *mask;
   *mask = {};
   const platform::SectionGuard guard(network::handles_lock);
-  for_each_handle(asked, [&](NiHandle hdl) {
+  network::for_each_handle(asked, [&](NiHandle hdl) {
     if (mask->hdl_count == count) return false;
-    if (has_socket_in(nitab[hdl], set)) {
-      mask->words[hdl / 32] |= 1u << hdl % 32;
-      mask->hdl_count++;
-    }
+    if (has_socket_in(nitab[hdl], set)) network::add_handle(mask, hdl);
     return true;
   });
 }
@@ -131,7 +117,7 @@ struct SelectSide {
     return rc;
   }
   void end(u32 ready_count) {
-    if (mask != nullptr) NiTransMask(mask, &ready, ready_count, NI_TO_HANDLES);
+    if (mask != nullptr) keep_ready_handles(mask, &ready, ready_count);
   }
   const VEM_UC* use() const { return mask != nullptr ? u"translate" : u"-"; }
 };
@@ -245,7 +231,7 @@ i32 NiISelect(u32* ready, SI_FD_SET* read, SI_FD_SET* write, i32 timeout) {
   do {
     rc = SiSelect(read, write, nullptr, deadline.remaining_ms(), &count, &error);
   } while (rc == SI_EINTR);
-  if (rc == SI_EINVAL_SOCK) trace_sets(1, read, write);
+  if (rc == SI_EINVAL_SOCK) trace_sets(0, read, write);
   if (rc != SI_OK) {
     return NI_CALL_FAILURE(NIEINTERN, SiOsCallName(SI_FN_SELECT), error, u"%s: SiSelect failed",
                            u"NiISelect");
@@ -264,6 +250,7 @@ i32 NiTransMask(NI_MASK_T* mask, SI_FD_SET* set, u32 count, i32 direction) {
       return NI_FAILURE(NIEINVAL, u"NiTransMask: mask = 0");
     case NI_TO_HANDLES:
       if (set != nullptr) {
+        std::ranges::fill(mask->words, ~u32{0});  // any handle
         keep_ready_handles(mask, set, count);
         return 0;
       }
@@ -307,21 +294,4 @@ i32 NiGetMaxSockets() {
   }
   for (SI_SOCK& opened : sockets) SiClose(&opened);
   return static_cast<i32>(sockets.size());
-}
-
-// ---- The same through poll -------------------------------------------------------------------
-
-i32 NiIPoll(SI_POLL_FD* entries, u32 count, u32* ready, i32 timeout) {
-  i32 error = 0;
-  if (SiPoll(entries, count, timeout, ready, &error) == SI_OK) return 0;
-  return NI_CALL_FAILURE(NIEINTERN, SiFuncName(SI_FN_POLL), error, u"%s: SiPoll failed",
-                         u"NiIPoll");
-}
-
-i32 NiUXSelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
-  if (read == nullptr && write == nullptr) {
-    TRACE_ERROR(u"NiUXSelectImpl: invalid mask");
-    return NI_FAILURE(NIEINVAL, u"NiUXSelectImpl: invalid mask");
-  }
-  return NiIPoll(nullptr, 0, nullptr, timeout);
 }

@@ -29,14 +29,9 @@ i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout);
 i32 NiISelect(u32* ready, SI_FD_SET* read, SI_FD_SET* write, i32 timeout);
 
 // NI_TO_SOCKETS fills the set with the sockets of the mask's first count handles; a handle can have
-// two. NI_TO_HANDLES leaves in the mask the first count of its handles that have one in the set.
+// two. NI_TO_HANDLES makes a mask of the first count handles that have one in the set.
 constexpr i32 NI_TO_SOCKETS = 0;
 constexpr i32 NI_TO_HANDLES = 1;
 i32 NiTransMask(NI_MASK_T* mask, SI_FD_SET* set, u32 count, i32 direction);
 
 i32 NiGetMaxSockets();  // how many sockets this process could open now
-
-// ---- The same through poll -------------------------------------------------------------------
-// The socket interface has no poll here, so waiting in this way fails with NIEINTERN.
-i32 NiUXSelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout);
-i32 NiIPoll(SI_POLL_FD* entries, u32 count, u32* ready, i32 timeout);

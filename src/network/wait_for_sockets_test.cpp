@@ -6,6 +6,7 @@
 #include <atomic>
 #include <csignal>
 #include <cstring>
+#include <memory>
 #include <string>
 #include <thread>
 
@@ -117,6 +118,16 @@ TEST(WaitForSockets, LeavesInTheMasksWhatIsReady) {
   EXPECT_EQ(NiISelectImpl(nullptr, nullptr, 0), NIEINVAL);
 }
 
+TEST(WaitForSockets, FindsTheHandlesOfASet) {
+  ConnectedHandle first;
+  ConnectedHandle second;
+  const auto set = std::make_unique<SI_FD_SET>();
+  SiFdSet(&second.rec->sock, set.get());
+  NI_MASK_T mask = {};
+  EXPECT_EQ(NiTransMask(&mask, set.get(), 9, NI_TO_HANDLES), 0);
+  EXPECT_TRUE(equal(mask, mask_of({second.hdl()})));
+}
+
 // The translation that a thread keeps must not outlive a close by another thread.
 TEST(WaitForSockets, WaitsOnTheNewSocketOfAReusedNumber) {
   ConnectedHandle old;
@@ -171,12 +182,6 @@ TEST(WaitForSockets, CountsTheSocketsThatCanBeOpened) {
   EXPECT_GT(count, 50);
   EXPECT_LT(count, 100);
   EXPECT_EQ(NiGetMaxSockets(), count);  // all are closed again
-}
-
-TEST(WaitForSockets, HasNoPoll) {
-  NI_MASK_T read = mask_of({1});
-  EXPECT_EQ(NiUXSelectImpl(&read, nullptr, 0), NIEINTERN);
-  EXPECT_EQ(NiUXSelectImpl(nullptr, nullptr, 0), NIEINVAL);
 }
 
 }  // namespace
