@@ -237,6 +237,7 @@ i32 receive_socket(NiHdlRec* rec, Arrival* arrival) {
   if (info == nullptr) return NI_FAILURE(NIEINTERN, u"NiIAccept: internal status error");
   platform::SocketAddress local;
   const i32 rc = NiPRecvSock(rec->sock.socket, &local, &arrival->sock.socket);
+  if (rc != 0 && arrival->sock.socket != -1) SiClose(&arrival->sock);
   if (rc != 0) return rc;
   arrival->sock.family = local.family;
   if (info->sockets > 1) {

@@ -28,7 +28,7 @@ struct Transfer {
 
   NiHandle hdl() const { return NiRecToHdl(rec); }
 
-  void trace_rest(u32 rest, i32 timeout) const {
+  void trace_timeout(u32 rest, i32 timeout) const {
     NI_TRACE(rec, u"%s: %s %u, rest %u, %u packs, %s, hdl %d, total %u, +wait %u ms\n", operation,
              verb, *done, rest, packs, NiTalkModeName(talk_mode), hdl(),
              static_cast<u32>(*done) + rest, timeout);
@@ -105,6 +105,9 @@ i32 write_some(Transfer* transfer, const u8* body) {
   rec->bytes_to_write -= of_body;
   *transfer->done += static_cast<i32>(of_body);
   ++transfer->packs;
+  if (of_header != 0 && of_header != kHeaderLength && rec->hdr_to_write == 0) {
+    NI_TRACE(rec, u"NiIWrite: fragmented hdr completed hdl %d\n", transfer->hdl());
+  }
   return 0;
 }
 
@@ -126,6 +129,7 @@ i32 write_bytes(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTa
   if (talk_mode == RAW_IO) {
     rec->hdr_to_write = 0;
     rec->bytes_to_write = static_cast<u32>(length);
+    rec->writing_control = false;
   } else if (const i32 rc = begin_message(rec, static_cast<u32>(length), control); rc != 0) {
     return rc;
   }
@@ -138,7 +142,7 @@ i32 write_bytes(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTa
       NI_TRACE(rec, u"NiIWrite: fragmented hdr written (%d bytes, rest %d) hdl %d\n",
                kHeaderLength - rec->hdr_to_write, rec->hdr_to_write, transfer.hdl());
     } else {
-      transfer.trace_rest(rec->bytes_to_write, timeout);
+      transfer.trace_timeout(rec->bytes_to_write, timeout);
     }
     return rc;
   }
@@ -159,12 +163,12 @@ i32 read_some(Transfer* transfer, void* buffer, u32 length, i32* received) {
 }
 
 i32 read_raw(Transfer* transfer, void* buffer, i32 size) {
-  if (size == 0) return NIETOO_SMALL;
+  if (size <= 0) return NIETOO_SMALL;
   NiHdlRec* const rec = transfer->rec;
   rec->bytes_to_read = 0;
-  if (const i32 rc = read_some(transfer, buffer, static_cast<u32>(size), transfer->done); rc != 0) {
-    return rc;
-  }
+  const i32 rc = read_some(transfer, buffer, static_cast<u32>(size), transfer->done);
+  if (rc == NIETIMEOUT) NI_TRACE(rec, u"NiIRead for hdl %d got TIMEOUT\n", transfer->hdl());
+  if (rc != 0) return rc;
   rec->in_octets += static_cast<u32>(*transfer->done);
   ++rec->in_msgs;
   NI_TRACE(rec, u"NiIRead: read %u RAW_IO, hdl %d\n", *transfer->done, transfer->hdl());
@@ -189,6 +193,8 @@ i32 read_header(Transfer* transfer) {
     if (rec->hdr_to_read != 0) {
       NI_TRACE(rec, u"NiIRead: fragmented hdr read (%d bytes, rest %d) hdl %d\n", received,
                rec->hdr_to_read, transfer->hdl());
+    } else if (received != kHeaderLength) {
+      NI_TRACE(rec, u"NiIRead: fragmented hdr completed hdl %d\n", transfer->hdl());
     }
   }
   const u32 length = length_in_header(rec);
@@ -207,7 +213,9 @@ i32 read_body(Transfer* transfer, void* buffer, i32 size, i32 timeout) {
   while (rec->bytes_to_read != 0) {
     const u32 room = static_cast<u32>(size - *transfer->done);
     if (room == 0) {
-      transfer->trace_rest(rec->bytes_to_read, 0);
+      NI_TRACE(rec, u"NiIRead: read %u, rest %u, %u packs, %s, hdl %d, total %u, maxlen reached\n",
+               size, rec->bytes_to_read, transfer->packs, NiTalkModeName(transfer->talk_mode),
+               transfer->hdl(), static_cast<u32>(size) + rec->bytes_to_read);
       return NI_FAILURE(NIETOO_SMALL, u"NiIRead: maxlen reached");
     }
     i32 received = 0;
@@ -215,9 +223,11 @@ i32 read_body(Transfer* transfer, void* buffer, i32 size, i32 timeout) {
                              std::min(room, rec->bytes_to_read), &received);
     rec->bytes_to_read -= static_cast<u32>(received);
     *transfer->done += received;
-    if (rc == NIETIMEOUT) transfer->trace_rest(rec->bytes_to_read, timeout);
+    if (rc == NIETIMEOUT) transfer->trace_timeout(rec->bytes_to_read, timeout);
     if (rc != 0) return rc;
     if ((rec->flags & NI_SINGLE_READ) != 0 && rec->bytes_to_read != 0) {
+      NI_TRACE(rec, u"NiIRead: read %u, rest %u, %u packs, %s, single read mode\n", *transfer->done,
+               rec->bytes_to_read, transfer->packs, NiTalkModeName(transfer->talk_mode));
       return NI_FAILURE(NIETIMEOUT, u"NiIRead: single read mode");
     }
   }

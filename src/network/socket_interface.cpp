@@ -133,10 +133,12 @@ bool has_second(Width width) {
 }
 
 // ---- Vectors ---------------------------------------------------------------------------------
-u32 total_length(const SiVector* vector, u32 count) {
-  u32 total = 0;
-  for (u32 i = 0; i < count; i++) total += vector[i].length;
-  return total;
+// Room for all elements at once, or null.
+std::unique_ptr<u8[]> make_staging(const SiVector* vector, u32 count, u32* total) {
+  u64 sum = 0;
+  for (u32 i = 0; i < count; i++) sum += vector[i].length;
+  *total = static_cast<u32>(sum);
+  return std::unique_ptr<u8[]>(sum == *total ? new (std::nothrow) u8[sum] : nullptr);
 }
 
 }  // namespace
@@ -222,8 +224,8 @@ i32 SiSend(SI_SOCK* rec, const void* buffer, u32 length, i32* sent) {
 }
 
 i32 SiSendV(SI_SOCK* rec, const SiVector* vector, u32 count, i32* sent) {
-  const u32 total = total_length(vector, count);
-  const std::unique_ptr<u8[]> staging(new (std::nothrow) u8[total]);
+  u32 total = 0;
+  const std::unique_ptr<u8[]> staging = make_staging(vector, count, &total);
   if (staging == nullptr) return SI_EMEMORY;
   u8* next = staging.get();
   for (u32 i = 0; i < count; i++) {
@@ -248,8 +250,8 @@ i32 SiRecv(SI_SOCK* rec, void* buffer, u32 length, i32* received) {
 }
 
 i32 SiRecvV(SI_SOCK* rec, const SiVector* vector, u32 count, i32* received) {
-  const u32 total = total_length(vector, count);
-  const std::unique_ptr<u8[]> staging(new (std::nothrow) u8[total]);
+  u32 total = 0;
+  const std::unique_ptr<u8[]> staging = make_staging(vector, count, &total);
   if (staging == nullptr) return SI_EMEMORY;
   const i32 rc = SiRecv(rec, staging.get(), total, received);
   if (rc != SI_OK) return rc;

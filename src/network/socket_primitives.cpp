@@ -129,8 +129,9 @@ i32 NiPWrite(NiHandle hdl, i32 socket, const void* first, u32 first_length, cons
 }
 
 i32 NiPRecvFrom(i32 socket, void* buffer, u32 length, SocketAddress* sender, i32* received) {
-  return call_result(u"NiPRecvFrom", u"recvfrom",
-                     platform::socket_receive_from(socket, buffer, length, sender, received));
+  const i32 error = platform::socket_receive_from(socket, buffer, length, sender, received);
+  if (error != 0) *received = -1;
+  return call_result(u"NiPRecvFrom", u"recvfrom", error);
 }
 
 i32 NiPSendTo(i32 socket, const void* buffer, u32 length, const SocketAddress* target, i32* sent) {
