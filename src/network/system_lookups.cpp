@@ -32,10 +32,13 @@ i32 not_found(const Question& question, const VEM_UC* primitive, const VEM_UC* c
               const VEM_UC* asked) {
   if (error == ERANGE) return NIETOO_SMALL;
   const i32 recorded = error == question.plain_answer ? 0 : error;
-  network::record_failure(kTraceModule, __LINE__, question.code, {call, recorded, 1},
-                          question.detail, primitive, asked);
-  ErrReplace(ERR_FLD_ERROR, NiTxt(question.code), asked);
-  return question.code;
+  // Short of descriptors or memory the system says nothing about the name.
+  const bool was_asked = error != WSAEMFILE && error != WSAENOBUFS;
+  const i32 code = was_asked ? question.code : i32{NIEINTERN};
+  network::record_failure(kTraceModule, __LINE__, code, {call, recorded, 1}, question.detail,
+                          primitive, asked);
+  ErrReplace(ERR_FLD_ERROR, NiTxt(code), asked);
+  return code;
 }
 
 }  // namespace

@@ -1,9 +1,12 @@
 #include "network/system_lookups.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <string>
 
+#include "network/address_texts.h"
+#include "network/name_lookup_cache.h"
 #include "platform/platform.h"
 #include "platform/sockets.h"
 #include "trace/error_record.h"
@@ -52,6 +55,21 @@ TEST(SystemLookups, AskForMoreRoomWithoutRecordingIt) {
   EXPECT_EQ(NiPGetHostAddrList(&address, 1, &count), 0);
   EXPECT_EQ(count, 2u);
   EXPECT_EQ(address, kLoopbackAddress);
+}
+
+// A moment without a free descriptor must not make a name unknown for the next ten minutes.
+TEST(SystemLookups, CannotAskWithoutDescriptors) {
+  const network::AddressText loads_the_formatter(0);
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none = {0, limit.rlim_max};
+  u32 address;
+  u16 port;
+  setrlimit(RLIMIT_NOFILE, &none);
+  EXPECT_EQ(NiHsiGetHostAddr(u"localhost", &address, NI_LOOKUP), NIEINTERN);
+  EXPECT_EQ(NiHsiGetServNo(u"http", &port, NI_LOOKUP), NIEINTERN);
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_EQ(NiHsiGetHostAddr(u"localhost", &address, NI_LOOKUP), 0);
 }
 
 }  // namespace

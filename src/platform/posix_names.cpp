@@ -2,11 +2,14 @@
 #include <netdb.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <type_traits>
 #include <vector>
 
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
 #include "platform/posix_services.h"
+#include "platform/posix_socket_errors.h"
 
 namespace platform {
 namespace {
@@ -48,16 +51,19 @@ void copy_entry(const servent& service, ServiceEntry* entry) {
 // Repeats a reentrant lookup with a larger buffer until its answer fits.
 template <typename Record, typename Lookup, typename Entry>
 i32 look_up(Lookup lookup, Entry* entry) {
+  constexpr int kNothingFound = std::is_same_v<Record, servent> ? NO_DATA : HOST_NOT_FOUND;
   std::vector<char> buffer(1024);
   for (;;) {
     Record record;
     Record* result = nullptr;
-    int resolver_error = HOST_NOT_FOUND;
+    int resolver_error = kNothingFound;
     const int code = lookup(&record, buffer.data(), buffer.size(), &result, &resolver_error);
     if (code == ERANGE) {
       buffer.resize(buffer.size() * 2);
       continue;
     }
+    // What was never asked is not unknown.
+    if (code == EMFILE || code == ENFILE || code == ENOMEM) return socket_error(code);
     if (code != 0 || result == nullptr) return lookup_error(resolver_error);
     copy_entry(*result, entry);
     return 0;
@@ -84,21 +90,19 @@ i32 posix_host_by_address(const void* address, i32 length, i32 family, HostEntry
 }
 
 i32 posix_service_by_name(const char* name, const char* protocol, ServiceEntry* entry) {
-  const i32 code = look_up<servent>(
+  return look_up<servent>(
       [=](servent* record, char* buffer, std::size_t size, servent** result, int*) {
         return getservbyname_r(name, protocol, record, buffer, size, result);
       },
       entry);
-  return code == 0 ? 0 : WSANO_DATA;
 }
 
 i32 posix_service_by_port(u16 port, const char* protocol, ServiceEntry* entry) {
-  const i32 code = look_up<servent>(
+  return look_up<servent>(
       [=](servent* record, char* buffer, std::size_t size, servent** result, int*) {
         return getservbyport_r(port, protocol, record, buffer, size, result);
       },
       entry);
-  return code == 0 ? 0 : WSANO_DATA;
 }
 
 bool posix_own_host_name(std::string* name) {
