@@ -117,6 +117,7 @@ inline const char* environment(const char* name) { return services.environment(n
 bool set_environment(const char* name, const char* value);  // null or "" removes it
 u32 process_number();
 std::vector<std::string> process_arguments();
+std::string program_path();  // empty when it cannot be had
 struct SystemInfo {
   u32 page_size;
   u32 allocation_granularity;  // memory is mapped at multiples of it
@@ -210,6 +211,7 @@ struct StackFrame {
   std::string function;    // empty when the file does not name it
 };
 std::vector<StackFrame> call_stack();  // the calling thread's, innermost first, at most 100 frames
+void release_symbol_tables();          // which call_stack has read from files and keeps
 
 std::string user_name();  // this and the next two are empty when they cannot be had
 std::string processor_type();

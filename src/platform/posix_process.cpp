@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 #include <limits>
 
@@ -24,6 +25,11 @@ bool set_environment(const char* name, const char* value) {
 }
 
 u32 process_number() { return static_cast<u32>(getpid()); }
+
+std::string program_path() {
+  std::error_code error;
+  return std::filesystem::read_symlink("/proc/self/exe", error).string();
+}
 
 std::vector<std::string> process_arguments() {
   std::vector<std::string> arguments;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-#include "platform/section.h"
+#include "platform/platform.h"
 
 namespace platform {
 namespace {
@@ -24,8 +24,26 @@ using Values = ByName<RegistryValue>;
 constinit Section registry_section = {};
 
 // Every key under its whole path, so that its subkeys follow it.
-ByName<Values>& keys() {
-  static auto* const keys = new ByName<Values>;
+using Keys = ByName<Values>;
+
+Values& add_key(Keys* keys, std::u16string_view key) {
+  for (std::size_t end = key.find(u'\\'); end != key.npos; end = key.find(u'\\', end + 1)) {
+    keys->try_emplace(std::u16string(key.substr(0, end)));
+  }
+  return (*keys)[std::u16string(key)];
+}
+
+Keys& keys() {
+  static auto* const keys = [] {
+    auto* const first = new Keys;
+    const auto add_text = [first](const VEM_UC* key, const VEM_UC* name, const std::string& text) {
+      if (text.empty()) return;
+      add_key(first, key)[name] = registry_text(std::u16string(text.begin(), text.end()));
+    };
+    add_text(kProcessorKey, u"Identifier", processor_type());
+    add_text(kSystemKey, u"CurrentBuildNumber", system_build());
+    return first;
+  }();
   return *keys;
 }
 
@@ -37,12 +55,15 @@ RegistryValue registry_text(std::u16string_view text) {
   return {REG_SZ, {bytes, bytes + (text.size() + 1) * sizeof(VEM_UC)}};
 }
 
+std::u16string text_of(const RegistryValue& value) {
+  std::u16string text(value.data.size() / sizeof(VEM_UC), u'\0');
+  std::copy_n(value.data.begin(), text.size() * sizeof(VEM_UC), reinterpret_cast<u8*>(text.data()));
+  return text.substr(0, text.find(u'\0'));
+}
+
 void create_registry_key(std::u16string_view key) {
   SectionGuard guard(registry_section);
-  for (std::size_t end = 0; end != key.npos;) {
-    end = key.find(u'\\', end + 1);
-    keys().try_emplace(std::u16string(key.substr(0, end)));
-  }
+  add_key(&keys(), key);
 }
 
 bool registry_key_exists(std::u16string_view key) {

@@ -1,6 +1,7 @@
 // registry.h
-// The settings that Windows keeps in its registry. Here they are a tree in the process's memory,
-// empty at the start: programs and tests fill in what the library shall find. Keys are paths like
+// The settings that Windows keeps in its registry. Here they are a tree in the process's memory. At
+// the start it names the processor and the system's build, and nothing else: programs and tests
+// fill in what the library shall find. Keys are paths like
 // u"HKEY_LOCAL_MACHINE\\Software\\VEM"; letter case makes no difference in them and in names.
 #pragma once
 
@@ -26,6 +27,13 @@ struct RegistryValue {
   std::vector<u8> data;  // texts as 16-bit units with their terminators
 };
 RegistryValue registry_text(std::u16string_view text);
+std::u16string text_of(const RegistryValue& value);
+
+// With the text u"Identifier", and with u"CurrentBuildNumber".
+constexpr VEM_UC kProcessorKey[] =
+    u"HKEY_LOCAL_MACHINE\\HARDWARE\\DESCRIPTION\\System\\CentralProcessor\\0";
+constexpr VEM_UC kSystemKey[] =
+    u"HKEY_LOCAL_MACHINE\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion";
 
 // Adds a key and all above it that are missing.
 void create_registry_key(std::u16string_view key);

@@ -30,48 +30,6 @@ u32 continue_crc(const CrcTable& table, const void* data, i32 length, u32 value)
   return ~value;
 }
 
-// ---- Digest ------------------------------------------------------------------------------------
-
-struct Phases {
-  u64 rounds;
-  u64 end1, end2, end3;  // rounds at which the next function and constant begin
-};
-
-// Replaces the state by that after one block. Each round from the 16th on takes the exclusive or of
-// four words before it, so the last 16 words are all that is kept.
-void digest_block(std::array<u32, 16> words, u32 state[5], const Phases& phases) {
-  auto [a, b, c, d, e] = std::array{state[0], state[1], state[2], state[3], state[4]};
-  for (u64 round = 0; round < phases.rounds; round++) {
-    u32& word = words[round % 16];
-    if (round >= 16) {
-      word ^= words[(round - 3) % 16] ^ words[(round - 8) % 16] ^ words[(round - 14) % 16];
-    }
-
-    u32 mixed, constant;
-    if (round < phases.end1) {
-      mixed = (b & c) | (~b & d);
-      constant = 0x5A827999;
-    } else if (round < phases.end2) {
-      mixed = b ^ c ^ d;
-      constant = 0x6ED9EBA1;
-    } else if (round < phases.end3) {
-      mixed = (b & c) | (b & d) | (c & d);
-      constant = 0x8F1BBCDC;
-    } else {
-      mixed = b ^ c ^ d;
-      constant = 0xCA62C1D6;
-    }
-
-    const u32 next = std::rotl(a, 5) + e + constant + word + mixed;
-    e = d;
-    d = c;
-    c = std::rotl(b, 30);
-    b = a;
-    a = next;
-  }
-  state[0] = a, state[1] = b, state[2] = c, state[3] = d, state[4] = e;
-}
-
 // ---- Scrambler ---------------------------------------------------------------------------------
 
 // Partners hold the same table: it never changes.
@@ -93,31 +51,80 @@ void update_crc32(const void* data, i32 length, u32* value_a) {
   *value_a = continue_crc(kTableA, data, length, *value_a);
 }
 
-int ox_Sha1(const void* data, u32 length, u32 digest[5], u32 extra_rounds) {
+// ---- Digest ------------------------------------------------------------------------------------
+
+DigestBounds digest_bounds(u32 extra_rounds) {
   const u64 rounds = u64{extra_rounds} + 16;
   const u64 quarter = rounds / 4;
-  const Phases phases{rounds, quarter, 2 * quarter, 6 * quarter};
-  const u8* bytes = static_cast<const u8*>(data);
+  return {rounds, quarter, 2 * quarter, 6 * quarter};
+}
 
-  // Behind the data come the byte 0x80, zeros and the length, up to a whole block.
-  const u64 end = (u64{length} + 8 + 63) / 64 * 64;
-  const auto byte_at = [&](u64 place) -> u32 {
-    if (place < length) return bytes[place];
-    return place == length ? 0x80 : 0;
-  };
+u32 digest_constant(u64 round, const DigestBounds& bounds) {
+  if (round < bounds.end1) return 0x5A827999;
+  if (round < bounds.end2) return 0x6ED9EBA1;
+  if (round < bounds.end3) return 0x8F1BBCDC;
+  return 0xCA62C1D6;
+}
 
-  constexpr u32 kInitialState[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
-  std::copy_n(kInitialState, 5, digest);
-  for (u64 block = 0; block < end; block += 64) {
-    std::array<u32, 16> words;
-    for (u64 i = 0; i < 16; i++) {
-      const u64 place = block + 4 * i;
-      words[i] = byte_at(place) << 24 | byte_at(place + 1) << 16 | byte_at(place + 2) << 8 |
-                 byte_at(place + 3);
-    }
-    if (block + 64 == end) words[15] = length;
-    digest_block(words, digest, phases);
+u32 digest_function(u64 round, u32 b, u32 c, u32 d, const DigestBounds& bounds) {
+  if (round < bounds.end1) return (b & c) | (~b & d);
+  if (round >= bounds.end2 && round < bounds.end3) return (b & c) | (b & d) | (c & d);
+  return b ^ c ^ d;
+}
+
+// Each word from the 16th on is the exclusive or of four before it, so the last 16 suffice.
+u32 digest_word(u64 round, u32 words[16]) {
+  u32& word = words[round % 16];
+  if (round >= 16) {
+    word ^= words[(round - 3) % 16] ^ words[(round - 8) % 16] ^ words[(round - 14) % 16];
   }
+  return word;
+}
+
+void digest_round(u64 round, u32 words[16], const u32 before[5], u32 after[5],
+                  const DigestBounds& bounds) {
+  const auto [a, b, c, d, e] = std::array{before[0], before[1], before[2], before[3], before[4]};
+  after[0] = std::rotl(a, 5) + e + digest_constant(round, bounds) + digest_word(round, words) +
+             digest_function(round, b, c, d, bounds);
+  after[1] = a;
+  after[2] = std::rotl(b, 30);
+  after[3] = c;
+  after[4] = d;
+}
+
+void digest_block(const u32 block[16], u32 state[5], const DigestBounds& bounds) {
+  u32 words[16];
+  std::copy_n(block, 16, words);
+  for (u64 round = 0; round < bounds.rounds; round++) {
+    digest_round(round, words, state, state, bounds);
+  }
+}
+
+void digest_pack(u32* words, u32 size, const void* data, u32 length) {
+  const u8* bytes = static_cast<const u8*>(data);
+  std::fill_n(words, size / 4, 0);
+  for (u32 i = 0; i < std::min(length, size); i++)
+    words[i / 4] |= u32{bytes[i]} << (24 - i % 4 * 8);
+  if (length < size) words[length / 4] |= u32{0x80} << (24 - length % 4 * 8);
+}
+
+int ox_Sha1(const void* data, u32 length, u32 digest[5], u32 extra_rounds) {
+  constexpr u32 kInitialState[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
+  const DigestBounds bounds = digest_bounds(extra_rounds);
+  const u8* bytes = static_cast<const u8*>(data);
+  std::copy_n(kInitialState, 5, digest);
+
+  u32 words[32];
+  u32 left = length;
+  for (; left >= 64; left -= 64, bytes += 64) {
+    digest_pack(words, 64, bytes, 64);
+    digest_block(words, digest, bounds);
+  }
+  // The rest ends with the byte 0x80, zeros and the length, which may take a block more.
+  const u32 size = left + 8 <= 64 ? 64 : 128;
+  digest_pack(words, size, bytes, left);
+  words[size / 4 - 1] = length;
+  for (u32 i = 0; i < size / 4; i += 16) digest_block(words + i, digest, bounds);
   return 0;
 }
 

@@ -214,8 +214,8 @@ void ox_hsUpdate(TABH* table, const TsvKeyComponent* keys, u32 count, u32 slot, 
 
 void ox_hsDeleteLast(TABH* table) {
   const u32 slot = ox_hsLast(table);
+  ox_hsOrderUnlink(table, slot);  // first, as it may fail
   remove_from_chain(index_of(table), slot);
-  ox_hsOrderUnlink(table, slot);
 }
 
 // ---- Making, growing and freeing ----------------------------------------------------------------
@@ -273,10 +273,9 @@ int ox_hsGrow(TsvHash* index, u32 doublings) {
 }
 
 void ox_hsReset(TABH* table) {
-  TsvHash* index = index_of(table);
-  free_order(index);
-  resize(index, ox_hsSizeFor(table->first_block_lines));
-  clear_buckets(index, 0);
+  const u32 tag = index_of(table)->tag;
+  ox_hsFreeForTable(table);  // should memory be short now, the next line makes the index
+  table->body->index.hash = ox_hsNew(tag, table->first_block_lines);
 }
 
 TsvHash* ox_hsCopy(u32 tag, const TsvHash* index) {

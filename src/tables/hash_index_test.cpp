@@ -203,6 +203,11 @@ TEST_F(HashedTable, StaysWholeWhenMemoryRunsOut) {
       for (u32 number = 0; number < 10; ++number) insert(number);
       remove(3);
       for (u32 number = 10; number < 40; ++number) insert(number);
+      ox_tdelLastNoIdxUpd(&table);
+      ox_tRefreshFlat(&table);
+      insert(1);
+      insert(2);
+      ox_tdelLastNoIdxUpd(&table);
     };
     last_error = error_of(work).id;
     const std::vector<u32> present = numbers();

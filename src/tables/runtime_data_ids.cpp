@@ -1,6 +1,7 @@
 #include "tables/runtime_data_ids.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/named_locks.h"
 #include "tables/elementary_types.h"
@@ -33,11 +34,14 @@ bool reserve_slot(u32* slot) {
 
 void release_slot(u32 slot) {
   if (slot == 0) return;  // its block stays until the end
-  NamedLockGuard guard(table_lock);
-  if (blocks[slot] != nullptr) rstg_free_tagged(blocks[slot]);
-  blocks[slot] = nullptr;
-  free_hint = std::min(free_hint, slot);
-  if (slot + 1 == fresh_slot) fresh_slot = slot;
+  void* block;
+  {
+    NamedLockGuard guard(table_lock);
+    block = std::exchange(blocks[slot], nullptr);
+    free_hint = std::min(free_hint, slot);
+    if (slot + 1 == fresh_slot) fresh_slot = slot;
+  }
+  rstg_free_tagged(block);  // raises a runtime error when the block is damaged
 }
 
 // The slot that an id names, or null.

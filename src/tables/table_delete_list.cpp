@@ -68,6 +68,7 @@ void ox_tdellist(TABH* table, const TABH* list, i32 trusted) {
 
   // Run by run from the end, so that the numbers of the lines still to delete stay as they are.
   tables::log_change(table, kTableRebuilt);
+  tables::prepare_removal(table);  // first, as it may fail
   for (u32 last = n; last > 0;) {
     u32 start = last;
     while (start > 1 && listed_line(list, start - 1) + 1 == listed_line(list, start)) --start;

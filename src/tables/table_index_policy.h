@@ -27,6 +27,9 @@ void tsvInsertIndex(TABH* table, u32 p, u32 n, TablePosition* position);
 
 namespace tables {
 
+// Gives a table the index that deleting lines anywhere in it needs.
+void prepare_removal(TABH* table);
+
 // Takes the existing lines p to p + n - 1 out of the index and lowers the line count. Their slots
 // are used again.
 void remove_from_index(TABH* table, u32 p, u32 n);

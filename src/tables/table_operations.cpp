@@ -240,9 +240,10 @@ void ox_tRefreshFlat(TABH* table) {
   tables::log_change(table, kTableRebuilt);
   TableBody* body = table->body;
   if (body == nullptr) return;
+  table->line_count = 0;
   if (table->kind == kHashedTable) {
-    if (body->index.hash != nullptr) ox_hsReset(table);
     table->index_kind = kNoIndex;
+    if (body->index.hash != nullptr) ox_hsReset(table);
   } else if (table->index_kind == kLinearIndex) {
     ox_LinearFree(body->index.linear);
     body->index.linear = nullptr;
@@ -253,7 +254,6 @@ void ox_tRefreshFlat(TABH* table) {
     tables::raise_illegal_kind(u"ox_tRefreshFlatNoCheck", table->index_kind);
   }
   tables::release_pages(table);
-  table->line_count = 0;
 }
 
 void ox_tRefreshFlatNoCheck(TABH* table) { ox_tRefreshFlat(table); }

@@ -10,6 +10,7 @@
 
 #include "tables/hash_order.h"
 #include "tables/raised_error.h"
+#include "tables/scarce_memory.h"
 #include "tables/table_change_log.h"
 #include "tables/table_delete_list.h"
 #include "tables/table_iterator.h"
@@ -132,6 +133,17 @@ TEST(TableOperations, KeepLinesInOrderThroughAnyChanges) {
       ASSERT_NO_FATAL_FAILURE(model.check());
     }
   }
+}
+
+TEST(TableOperations, DeleteAllLinesOfAListOrNone) {
+  Model model;
+  model.append(10);
+  const RaisedError error = error_of([&] {
+    const ScarceMemory memory(2);  // suffices for the list alone
+    model.remove_list({2, 10});
+  });
+  EXPECT_EQ(error.id, u"TSV_LIN_ALLOC_FAILED");
+  model.check();
 }
 
 TEST(TableOperations, ChooseTheIndexByTheSizeOfTheTable) {

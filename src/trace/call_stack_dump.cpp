@@ -1,18 +1,17 @@
 #include "trace/call_stack_dump.h"
 
 #include <algorithm>
+#include <exception>
 #include <iterator>
-#include <string>
-#include <string_view>
 #include <utility>
-#include <vector>
 
 #include "base/continuous_local_time.h"
 #include "base/formatted_text.h"
+#include "base/profile_parameters.h"
 #include "base/system_names.h"
 #include "base/text_case.h"
 #include "platform/error_numbers.h"
-#include "platform/platform.h"
+#include "platform/registry.h"
 #include "trace/trace_core.h"
 
 namespace {
@@ -21,6 +20,7 @@ namespace {
 struct RegisteredThread {
   u32 number;
   void* handle;
+  bool at_fault;
 };
 
 struct RegisteredException {
@@ -36,6 +36,9 @@ u32 registered_process = 0;
 bool dump_all_threads = false;
 RegisteredException* exception = nullptr;
 std::FILE* output = nullptr;
+
+enum UnloadMode : u32 { kKeepSymbols = 0, kReleaseSymbols = 1, kUndecided = 2 };
+u32 unload_mode = kUndecided;
 
 struct ExceptionName {
   u32 code;
@@ -60,6 +63,11 @@ constexpr ExceptionName kExceptionNames[] = {
 // ---- The dump --------------------------------------------------------------------------------
 constexpr VEM_UC kRule[] = u"------------------------------------------------------------\n";
 
+// Whether a setting has a value, in whatever case.
+bool is_set_to(const VEM_UC* setting, const VEM_UC* value) {
+  return setting != nullptr && strcasecmpU16(setting, value) == 0;
+}
+
 void StkDbgPrint(const VEM_UC* format, ...) {
   va_list arguments;
   va_start(arguments, format);
@@ -74,10 +82,8 @@ void print_header() {
   } else {
     StkDbgPrint(u"Callstack without Exception:\n");
   }
-  const std::vector<std::string> arguments = platform::process_arguments();
-  std::string_view program;
-  if (!arguments.empty()) program = arguments.front();
-  program.remove_prefix(program.rfind('/') + 1);
+  std::string program = platform::program_path();
+  program.erase(0, program.rfind('/') + 1);
   StkDbgPrint(u"App       : %s (pid=%d)\n", text_from_system(program).c_str(), registered_process);
 
   const i64 milliseconds = platform::wall_clock_ns() / 1'000'000;
@@ -91,66 +97,12 @@ void print_header() {
   StkDbgPrint(kRule);
 }
 
-void StkDbgPrintCpu() {
-  const std::u16string processor = text_from_system(platform::processor_type());
-  if (!processor.empty()) StkDbgPrint(u"Processor Type: %s\n", processor.c_str());
-}
-
-void StkDbgPrintBuild() {
-  const std::u16string build = text_from_system(platform::system_build());
-  if (!build.empty()) StkDbgPrint(u"Current Build: %s\n", build.c_str());
-}
-
-void StkDbgPrintSystem() {
-  std::string computer;
-  if (!platform::own_host_name(&computer)) computer = "Unknown machine";
-  std::string user = platform::user_name();
-  if (user.empty()) user = "Unknown user";
-  StkDbgPrint(u"Computer Name       : %s\n", text_from_system(computer).c_str());
-  StkDbgPrint(u"User Name           : %s\n", text_from_system(user).c_str());
-  StkDbgPrint(kRule);
-  StkDbgPrint(u"Number of Processors: %d\n", platform::processor_count());
-  StkDbgPrintCpu();
-  StkDbgPrint(u"Windows Version     : %d.%d ", platform::kWindowsMajor, platform::kWindowsMinor);
-  StkDbgPrintBuild();
-  StkDbgPrint(kRule);
-}
-
-void StkDbgWalk(const std::vector<platform::StackFrame>& stack, bool at_fault) {
-  StkDbgPrint(at_fault ? u"*----> (FAULT) Stack Back Trace <----*\n"
-                       : u"*----> Stack Back Trace <----*\n");
-  StkDbgPrint(u"FramePtr         ReturnAd         Param#1          Function Name\n");
-  for (const platform::StackFrame& frame : stack) {
-    constexpr u64 kNoParameter = 0;  // the stack does not tell
-    StkDbgPrint(u"%016I64x %016I64x %016I64x ", frame.address, frame.return_address, kNoParameter);
-    if (!frame.module.empty()) StkDbgPrint(u"%s!", text_from_system(frame.module).c_str());
-    StkDbgPrint(u"%s \n",
-                frame.function.empty() ? u"<nosymbols>" : text_from_system(frame.function).c_str());
-  }
-  StkDbgPrint(u"\n");
-}
-
-void print_thread(const RegisteredThread& thread) {
-  const bool at_fault = exception != nullptr && exception->thread_number == thread.number;
-  if (!at_fault && !dump_all_threads) return;
-  std::vector<platform::StackFrame> stack;
-  if (at_fault) {
-    stack = exception->stack;
-  } else if (thread.number == platform::thread_number()) {
-    stack = platform::call_stack();
-  } else {
-    StkDbgPrint(u">>>>> GetThreadContext failed: err(%d), hthread(0x%x)\n", SYS_NOT_SUPPORTED,
-                static_cast<u32>(reinterpret_cast<std::uintptr_t>(thread.handle)));
-  }
-  StkDbgPrint(u"State Dump for Thread Id %x\n\n", thread.number);
-  StkDbgWalk(stack, at_fault);
-  StkDbgPrint(kRule);
-}
-
-void StkDbgPrintDump() {
-  print_header();
-  StkDbgPrintSystem();
-  std::for_each(threads, threads + thread_count, print_thread);
+// A line with a text of the registry, when its key is there.
+void print_registry_line(const VEM_UC* format, const VEM_UC* key, const VEM_UC* name) {
+  if (!platform::registry_key_exists(key)) return;
+  std::u16string text;
+  StkDbgRegValue(key, name, &text);
+  StkDbgPrint(format, text.c_str());
 }
 
 }  // namespace
@@ -165,6 +117,11 @@ int DpTrcCStack(DpHandle hdl) {
 
 int DpTrcCStackBare(DpHandle hdl) {
   const trace::LockGuard lock;
+  static bool is_first = true;
+  if (std::exchange(is_first, false)) {
+    const bool release = is_set_to(ParamGet(u"nt/unload_modules"), u"yes");
+    StkDbgSetUnloadMode(release ? kReleaseSymbols : kKeepSymbols);
+  }
   StkDbgSetOutput(trace::resolve(hdl).stream);
   return StkDbgDump();
 }
@@ -185,7 +142,7 @@ int StkDbgAddThread(u32 thread_number, void* thread) {
     StkDbgPrint(u"Error: No more thread slots available\n");
     return 1;
   }
-  *end = {thread_number, thread};
+  *end = {thread_number, thread, false};
   ++thread_count;
   return 1;
 }
@@ -211,13 +168,13 @@ const VEM_UC* StkDbgExceptionName(u32 code) {
 }
 
 int StkDbgRunFilter(void (*routine)(), const StkDbgException* met) {
-  const VEM_UC* ignore = environment_text(u"VEM_DEBUG_IGNORE");
-  if (ignore != nullptr && strcasecmpU16(ignore, u"YES") == 0) return 0;
+  if (is_set_to(environment_text(u"VEM_DEBUG_IGNORE"), u"YES")) return 0;
   StkDbgSetException(met);
   routine();
   return 0;
 }
 
+// ---- The dump --------------------------------------------------------------------------------
 void StkDbgSetOutput(std::FILE* stream) {
   const trace::LockGuard lock;
   output = stream;
@@ -225,7 +182,113 @@ void StkDbgSetOutput(std::FILE* stream) {
 
 int StkDbgDump() {
   const trace::LockGuard lock;
-  StkDbgPrintDump();
+  try {
+    StkDbgMarkFault();
+    StkDbgPrintDump();
+  } catch (const std::exception&) {  // the dump may be about a shortage of memory
+    StkDbgPrint(u"Error: Exception has been raised in a Exception handling\n");
+  }
+  StkDbgCleanup();
   std::fflush(output != nullptr ? output : stdout);
   return 0;
+}
+
+void StkDbgSetUnloadMode(u32 mode) {
+  const trace::LockGuard lock;
+  unload_mode = mode;
+}
+
+int StkDbgCleanup() {
+  const trace::LockGuard lock;
+  if (unload_mode == kUndecided) {
+    const bool keep = is_set_to(environment_text(u"VEM_DEBUG_UNLOAD_MODULES"), u"NO");
+    unload_mode = keep ? kKeepSymbols : kReleaseSymbols;
+  }
+  if (unload_mode == kReleaseSymbols) platform::release_symbol_tables();
+  return 1;
+}
+
+void StkDbgMarkFault() {
+  const trace::LockGuard lock;
+  for (RegisteredThread& thread : threads) {
+    thread.at_fault = exception != nullptr && exception->thread_number == thread.number;
+  }
+}
+
+void StkDbgPrintDump() {
+  const trace::LockGuard lock;
+  print_header();
+  StkDbgPrintSystem();
+  for (u32 i = 0; i < thread_count; ++i) {
+    if (!threads[i].at_fault && !dump_all_threads) continue;
+    std::vector<platform::StackFrame> stack;
+    StkDbgGetContext(i, &stack);
+    StkDbgPrint(u"State Dump for Thread Id %x\n\n", threads[i].number);
+    StkDbgWalk(i, stack);
+    StkDbgPrint(kRule);
+  }
+}
+
+void StkDbgPrintSystem() {
+  std::string computer;
+  if (!platform::own_host_name(&computer)) computer = "Unknown machine";
+  std::string user = platform::user_name();
+  if (user.empty()) user = "Unknown user";
+  StkDbgPrint(u"Computer Name       : %s\n", text_from_system(computer).c_str());
+  StkDbgPrint(u"User Name           : %s\n", text_from_system(user).c_str());
+  StkDbgPrint(kRule);
+  StkDbgPrint(u"Number of Processors: %d\n", platform::processor_count());
+  StkDbgPrintCpu();
+  StkDbgPrint(u"Windows Version     : %d.%d ", platform::kWindowsMajor, platform::kWindowsMinor);
+  StkDbgPrintBuild();
+  StkDbgPrint(kRule);
+}
+
+void StkDbgPrintCpu() {
+  print_registry_line(u"Processor Type: %s\n", platform::kProcessorKey, u"Identifier");
+}
+
+void StkDbgPrintBuild() {
+  print_registry_line(u"Current Build: %s\n", platform::kSystemKey, u"CurrentBuildNumber");
+}
+
+bool StkDbgGetContext(u32 thread, std::vector<platform::StackFrame>* stack) {
+  const trace::LockGuard lock;
+  if (threads[thread].at_fault) {
+    *stack = exception->stack;
+  } else if (threads[thread].number == platform::thread_number()) {
+    *stack = platform::call_stack();
+  } else {
+    stack->clear();
+    StkDbgPrint(u">>>>> GetThreadContext failed: err(%d), hthread(0x%x)\n", SYS_NOT_SUPPORTED,
+                static_cast<u32>(reinterpret_cast<std::uintptr_t>(threads[thread].handle)));
+    return false;
+  }
+  return true;
+}
+
+void StkDbgWalk(u32 thread, const std::vector<platform::StackFrame>& stack) {
+  const trace::LockGuard lock;
+  StkDbgPrint(threads[thread].at_fault ? u"*----> (FAULT) Stack Back Trace <----*\n"
+                                       : u"*----> Stack Back Trace <----*\n");
+  StkDbgPrint(u"FramePtr         ReturnAd         Param#1          Function Name\n");
+  for (const platform::StackFrame& frame : stack) {
+    constexpr u64 kNoParameter = 0;  // the stack does not tell
+    StkDbgPrint(u"%016I64x %016I64x %016I64x ", frame.address, frame.return_address, kNoParameter);
+    if (!frame.module.empty()) StkDbgPrint(u"%s!", text_from_system(frame.module).c_str());
+    StkDbgPrint(u"%s \n",
+                frame.function.empty() ? u"<nosymbols>" : text_from_system(frame.function).c_str());
+  }
+  StkDbgPrint(u"\n");
+}
+
+// ---- Small services --------------------------------------------------------------------------
+std::u16string StkDbgProgramDir() {
+  const std::string path = platform::program_path();
+  return text_from_system(path.substr(0, path.rfind('/') + 1));
+}
+
+void StkDbgRegValue(const VEM_UC* key, const VEM_UC* name, std::u16string* text) {
+  text->clear();
+  if (const auto value = platform::registry_value(key, name)) *text = platform::text_of(*value);
 }

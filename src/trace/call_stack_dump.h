@@ -4,14 +4,19 @@
 // thread as it was when it registered an exception; the dump says so of the others.
 #pragma once
 
+#include <string>
+#include <vector>
+
+#include "platform/platform.h"
 #include "trace/trace.h"
 
 // Writes the stacks into the trace; answers 0. The bare form leaves out the lines around them.
 int DpTrcCStack(DpHandle hdl);
 int DpTrcCStackBare(DpHandle hdl);
 
-// Registration. Threads go by the system's numbers (platform::thread_number). Handles are only
-// printed; null will do. Each answers 1.
+// ---- Registration ----------------------------------------------------------------------------
+// Threads go by the system's numbers (platform::thread_number). Handles are only printed; null will
+// do. Each answers 1.
 int StkDbgSetProcess(u32 process_number, void* process);
 int StkDbgAddThread(u32 thread_number, void* thread);  // at most 100
 
@@ -28,6 +33,27 @@ const VEM_UC* StkDbgExceptionName(u32 code);
 // Registers the exception and runs the routine, unless VEM_DEBUG_IGNORE is "YES". Answers 0.
 int StkDbgRunFilter(void (*routine)(), const StkDbgException* exception);
 
-// The dump itself, to a stream (null: standard output); answers 0.
-void StkDbgSetOutput(std::FILE* stream);
-int StkDbgDump();
+// ---- The dump --------------------------------------------------------------------------------
+void StkDbgSetOutput(std::FILE* stream);  // null: standard output
+int StkDbgDump();                         // answers 0
+
+// Function names come from symbol tables in program files. Mode 1 releases the tables after each
+// dump, 0 keeps them for the next one. DpTrcCStack chooses once, by the profile parameter
+// "nt/unload_modules" ("yes": 1); a plain StkDbgDump by VEM_DEBUG_UNLOAD_MODULES ("NO": 0).
+void StkDbgSetUnloadMode(u32 mode);
+int StkDbgCleanup();  // the end of each dump; answers 1
+
+// The parts of the dump. A thread goes by its place in the order of registration, from 0.
+void StkDbgMarkFault();  // finds the thread that registered the exception
+void StkDbgPrintDump();
+void StkDbgPrintSystem();
+void StkDbgPrintCpu();
+void StkDbgPrintBuild();
+// Reads a thread's stack; false, and a line that says so, when it cannot be had.
+bool StkDbgGetContext(u32 thread, std::vector<platform::StackFrame>* stack);
+void StkDbgWalk(u32 thread, const std::vector<platform::StackFrame>& stack);
+
+// ---- Small services --------------------------------------------------------------------------
+std::u16string StkDbgProgramDir();  // with a slash at its end
+// A text of the registry (platform/registry.h); empty when it cannot be read.
+void StkDbgRegValue(const VEM_UC* key, const VEM_UC* name, std::u16string* text);

@@ -1,5 +1,6 @@
 #include "trace/call_stack_dump.h"
 
+#include "platform/registry.h"
 #include "trace/trace_test_fixture.h"
 
 namespace {
@@ -18,6 +19,9 @@ using testing::HasSubstr;
 using testing::Not;
 
 TEST_F(CallStackDumpTest, shows_the_calling_thread_and_names_others) {
+  platform::create_registry_key(platform::kProcessorKey);
+  platform::set_registry_value(platform::kProcessorKey, u"Identifier",
+                               platform::registry_text(u"Abacus"));
   StkDbgAddThread(77, nullptr);
   StkDbgSetOptions(1, 0, 0, 0);
   DpTrcCStack(file.stream);
@@ -25,7 +29,12 @@ TEST_F(CallStackDumpTest, shows_the_calling_thread_and_names_others) {
   EXPECT_THAT(text, testing::StartsWith(tag + "------------------ C-STACK -------"));
   EXPECT_THAT(text, HasSubstr("Callstack without Exception:\nApp       : trace_tests (pid="));
   EXPECT_THAT(text, HasSubstr("When      : 2/29/2024 12:0:0.0\nThreads   : 2\n"));
-  EXPECT_THAT(text, ContainsRegex("\n[0-9a-f]{16} [0-9a-f]{16} 0{16} trace_tests!testing::.* \n"));
+  // This very function, which no other file may call.
+  EXPECT_THAT(text,
+              ContainsRegex("\n[0-9a-f]{16} [0-9a-f]{16} 0{16} trace_tests!"
+                            "\\(anonymous namespace\\)::CallStackDumpTest.*TestBody\\(\\) \n"));
+  EXPECT_THAT(text,
+              HasSubstr("\nProcessor Type: Abacus\nWindows Version     : 5.2 Current Build: "));
   EXPECT_THAT(text, HasSubstr(">>>>> GetThreadContext failed: err(50), hthread(0x0)\n"
                               "State Dump for Thread Id 4d\n\n*----> Stack Back Trace <----*\n"));
 }

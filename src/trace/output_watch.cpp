@@ -25,14 +25,25 @@ u32 maximum_size = kNoMaximum;
 DpSizeCallback size_callback = nullptr;
 std::time_t last_check = 0;
 
-void report_matches(DpHandle hdl, std::FILE* stream, const VEM_UC* text) {
+// What callbacks write is not watched: it may well match again.
+bool watching = true;
+struct WatchPause {
+  WatchPause() { watching = false; }
+  ~WatchPause() { watching = true; }
+};
+
+// false when a callback has closed a stream, which may have been this one.
+bool report_matches(DpHandle hdl, std::FILE* stream, const VEM_UC* text) {
+  const u32 closed_before = trace::closed_streams;
   const std::u16string line = text;  // a callback that traces overwrites the text
   for (const Pattern* slot = patterns; slot != patterns_end && slot->text != nullptr; ++slot) {
     if (!DpTrcPatternMatch(line.c_str(), slot->text)) continue;
     const std::u16string pattern = slot->text;  // a callback may remove the slot
     fprintfU16(stream, u"\nDpTrc: found match for pattern >%s< in output\n", pattern.c_str());
     if (slot->callback != nullptr) slot->callback(hdl, pattern.c_str());
+    if (trace::closed_streams != closed_before) return false;
   }
+  return true;
 }
 
 void check_size(DpHandle hdl, std::FILE* stream) {
@@ -49,7 +60,9 @@ void check_size(DpHandle hdl, std::FILE* stream) {
 }  // namespace
 
 void trace::watch_output(DpHandle hdl, std::FILE* stream, const VEM_UC* line) {
-  if (patterns[0].text != nullptr) report_matches(hdl, stream, line);
+  if (!watching) return;
+  const WatchPause pause;
+  if (patterns[0].text != nullptr && !report_matches(hdl, stream, line)) return;
   if (maximum_size != 0) check_size(hdl, stream);
 }
 

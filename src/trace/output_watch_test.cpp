@@ -60,6 +60,17 @@ TEST_F(TraceTest, lines_that_match_a_pattern_are_reported) {
   EXPECT_EQ(file.written(), "x");
 }
 
+TEST_F(TraceTest, callback_may_name_its_pattern_and_close_the_file) {
+  const DpPatternCallback callback = [](DpHandle hdl, const VEM_UC* pattern) {
+    DpTrcBare(hdl, u"%s was here", pattern);
+    CTrcClose(hdl);
+  };
+  DpTrcAddPattern(u"error", callback);
+  DpTrcAddPattern(u"error", callback);
+  DpTrcBare(std::tmpfile(), u"an error");
+  DpTrcClearPatterns();
+}
+
 TEST_F(TraceTest, large_file_is_reported_every_few_seconds) {
   static int calls = 0;
   DpTrcSetMaxSize(10, [](DpHandle, u32) { ++calls; });

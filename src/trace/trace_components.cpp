@@ -16,6 +16,7 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"dptrace_r";
 constexpr i32 kActiveComponentsSize = 41;  // all letters, "All" and ", "
+constexpr i32 kMostIndent = 4095;          // steps that a line holds
 
 VEM_UC upper(VEM_UC letter) { return static_cast<VEM_UC>(toupperU16(letter)); }
 VEM_UC lower(VEM_UC letter) { return static_cast<VEM_UC>(tolowerU16(letter)); }
@@ -228,13 +229,14 @@ int CTrcPrintActive() {
 int CTrcSetIndent(DpHandle hdl, i32 indent) {
   const trace::LockGuard lock;
   Component* component = trace::resolve(hdl).component;
-  if (component != nullptr) component->indent = std::max(indent, 0);
+  if (component != nullptr) component->indent = std::clamp(indent, 0, kMostIndent);
   return 0;
 }
 
 int CTrcAddIndent(DpHandle hdl, i32 delta) {
   const trace::LockGuard lock;
-  return CTrcSetIndent(hdl, trace::resolve(hdl).indent() + delta);
+  const i32 indent = trace::resolve(hdl).indent();
+  return CTrcSetIndent(hdl, indent + std::min(delta, kMostIndent));
 }
 
 int CTrcSetIndentAll(i32 indent) {

@@ -59,6 +59,7 @@ LocationBracket::LocationBracket(const VEM_UC* module, int line) {
 constinit ComponentTable components = {};
 constinit std::FILE* main_file = nullptr;
 constinit ThreadTrace* thread_traces = nullptr;
+constinit u32 closed_streams = 0;
 constinit std::time_t time_line_second = 0;
 
 namespace {

@@ -60,6 +60,7 @@ struct ComponentTable {
 extern ComponentTable components;
 extern std::FILE* main_file;          // null until the first trace file is installed
 extern ThreadTrace* thread_traces;    // those of all threads, so that closing a stream reaches them
+extern u32 closed_streams;            // how many there have been
 extern std::time_t time_line_second;  // of the last time line, whoever wrote it; 0 asks for one
 
 // The calling thread's record, made when it is missing; null when that fails.

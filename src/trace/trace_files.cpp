@@ -24,6 +24,7 @@ void close_stream(std::FILE* stream) {
     if (thread->stream == stream) thread->stream = trace::main_file;
   }
   if (DpTrcHandle == stream) DpTrcHandle = trace::main_file;
+  ++trace::closed_streams;
   std::fclose(stream);
 }
 

@@ -143,7 +143,7 @@ struct ComponentPrefix {
   int length;
 
   explicit ComponentPrefix(const Target& target)
-      : length(3 + std::min(2 * std::min(target.indent(), kMostIndentBlanks), kMostIndentBlanks)) {
+      : length(3 + std::min(2 * target.indent(), kMostIndentBlanks)) {
     std::fill_n(text, length, u' ');
     text[0] = target.letter();
   }
@@ -190,7 +190,7 @@ void write_error_line(DpHandle hdl, i32 encoding, u32 flags, const void* format,
 
   line.start();
   line.add_letter(target, 2);
-  line.add(u' ', 2 * std::min(target.indent(), kLineCapacity));
+  line.add(u' ', 2 * target.indent());
   line.add_thread_tag(flags);
   line.add(flags & DP_WARNING ? trace::kWarningPrefix : trace::kErrorPrefix);
 
