@@ -51,7 +51,7 @@ void check_library(void* library) {
 // Answers the function that loading has put into the slot in place of the one that loads.
 template <typename Function>
 Function loaded_function(const std::atomic<Function>& slot, Function loader) {
-  if (!loaded) nlsui_loadLibu16();
+  nlsui_loadLibu16();
   const Function function = slot;
   if (function != loader) return function;
   STARTUP_TRACE(STARTUP_LOW, "Fatal error when opening %s", kFormatterFile);
@@ -72,7 +72,7 @@ int load_and_scan(std::FILE* stream, const VEM_UC* text, const VEM_UC* format, v
 // Calls one of the other functions; -1 when the library lacks it.
 template <typename Function, typename... Arguments>
 int call_bound(const std::atomic<Function>& slot, Arguments... arguments) {
-  if (slot == nullptr && !loaded) nlsui_loadLibu16();
+  if (slot == nullptr) nlsui_loadLibu16();
   const Function function = slot;
   return function != nullptr ? function(arguments...) : -1;
 }
@@ -92,6 +92,7 @@ void* nlsui_openLibu16() {
 }
 
 void nlsui_loadLibu16() {
+  if (loaded) return;
   void* library = nlsui_openLibu16();
   if (library == nullptr) end_process();
   check_library(library);
@@ -105,7 +106,7 @@ void nlsui_loadLibu16() {
 
 void nlsui_initUnicodeLayer() {
   initIcuInSharedLib();
-  if (!loaded) nlsui_loadLibu16();
+  nlsui_loadLibu16();
 }
 
 int nlsui_checkVersionLibu16(const char* expected_version, int trace) {

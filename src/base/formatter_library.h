@@ -13,7 +13,7 @@ extern std::atomic<FormatFunction> vvfprintfU16;
 extern std::atomic<ScanFunction> vvfscanfU16;
 
 void* nlsui_openLibu16();  // the library's handle, or null
-void nlsui_loadLibu16();
+void nlsui_loadLibu16();   // unless it is loaded; for those who may be unable to do it later
 
 // Starts ICU (character_classes.h) and the formatter now, which their first use would do.
 void nlsui_initUnicodeLayer();

@@ -1,6 +1,7 @@
 #include "network/connect_and_accept.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <thread>
 #include <vector>
@@ -150,4 +151,18 @@ TEST(Accept, WorksAgainOnceThereIsAFreeHandle) {
   ASSERT_EQ(NiCloseHandle(server), 0);
   const TestPeer next = TestPeer::connected_to(listener.port);
   EXPECT_EQ(NiAccept(listener.hdl, 1000, &server, nullptr), 0);
+}
+
+TEST(Accept, WorksAgainOnceThereIsAFreeDescriptor) {
+  const Listener listener;
+  const TestPeer client = TestPeer::connected_to(listener.port);
+  const i32 next = TestPeer::listening().socket();
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none_left = {static_cast<rlim_t>(next), limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none_left);
+  EXPECT_EQ(NiIAccept(listener.rec, 1000), NIEINTERN);
+  EXPECT_EQ(ErrGetFld(ERR_FLD_ERRNO), std::u16string(u"10024"));
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_EQ(NiIAccept(listener.rec, 1000), 0);
 }

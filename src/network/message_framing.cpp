@@ -122,6 +122,7 @@ i32 write_bytes(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTa
     TRACE_ERROR(u"NiIWrite: buflen < 0 for hdl %d", transfer.hdl());
     return NI_FAILURE(NIEINVAL, u"NiIWrite: buflen < 0");
   }
+  if (buffer == nullptr && length != 0) return NI_FAILURE(NIEINVAL, u"NiIWrite: no buffer");
   if (talk_mode > ROUT_IO) {
     TRACE_ERROR(u"NiIWrite: invalid mode (%d)", talk_mode);
     return NI_FAILURE(NIEINTERN, u"NiIWrite: invalid mode");

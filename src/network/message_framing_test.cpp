@@ -71,6 +71,12 @@ TEST_F(MessageFraming, PutsTheLengthBeforeTheBody) {
   EXPECT_EQ(peer.receive(3), "raw");
 }
 
+TEST_F(MessageFraming, SendsNoHeaderForAMissingBody) {
+  EXPECT_EQ(NiWrite(hdl, nullptr, 5, 100, &written), NIEINVAL);
+  EXPECT_EQ(write("good"), 0);
+  EXPECT_EQ(peer.receive(8), message("good"));
+}
+
 TEST_F(MessageFraming, DeliversMessagesWhateverPiecesTheyArriveIn) {
   const string body(300, 'b');
   std::thread sender([&] { peer.send(message(body) + message("") + message("end"), 7, 0); });

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "base/fixed_table.h"
+#include "base/formatter_library.h"
 #include "base/threads.h"
 #include "network/close_and_shutdown.h"
 #include "network/message_packets.h"
@@ -222,6 +223,9 @@ i32 NiExit() {
 }
 
 i32 NiIInit(u32 max_handles) {
+  // Once connections have taken all descriptors, the first failure to be reported could not load
+  // it, and would end the process.
+  nlsui_loadLibu16();
   i32 error = 0;
   const i32 si_code = SiInit(&error);
   i32 rc = socket_layer_result(si_code, SI_FN_INIT, error, u"NiIInit: SiInit failed");
