@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "compare.h"
+#include "network/buffered_connect.h"
 #include "network/handle_settings.h"
 #include "network/network_calls.h"
 
@@ -99,12 +100,13 @@ struct BarePair {
   int server;
 };
 
+template <auto Listen, auto Connect>
 struct HandlePair {
   HandlePair() {
     u16 port = 0;
     NiHandle listener = kNoHandle;
-    Ni2Listen(&port, &listener);
-    Ni2Connect(&kLoopbackAddress, port, NI_BLOCK, &client);
+    Listen(&port, &listener);
+    Connect(&kLoopbackAddress, port, NI_BLOCK, &client);
     NiAccept(listener, NI_BLOCK, &server, nullptr);
     NiCloseHandle(listener);
     NiHdlSetBlockmode(server, 1);  // accepted handles are made for threads that select
@@ -151,9 +153,20 @@ class Conversation {
   std::thread server_;
 };
 
-}  // namespace
+// The system fits each connection's buffers to what went through it, so each size gets new ones, and
+// several take turns.
+template <typename Link, typename Pair>
+class Conversations {
+ public:
+  Conversation<Link, Pair>* operator->() { return &all_[++turn_ % std::size(all_)]; }
 
-int main() {
+ private:
+  Conversation<Link, Pair> all_[8];
+  std::size_t turn_ = 0;
+};
+
+template <typename Pair>
+void measure(const std::string& handles) {
   struct Size {
     const char* name;
     i32 bytes;
@@ -161,16 +174,22 @@ int main() {
   };
   for (const auto& [name, bytes, burst] :
        {Size{"100 bytes", 100, 1000}, Size{"10 KB", 10'000, 100}, Size{"1 MB", 1'000'000, 4}}) {
-    // New connections, since the system fits each one's buffers to what went through it.
-    Conversation<HandleLink, HandlePair> ours;
-    Conversation<BareLink, BarePair> bare;
-    const std::string there_and_back = std::string("message there and back, ") + name;
+    Conversations<HandleLink, Pair> ours;
+    Conversations<BareLink, BarePair> bare;
+    const std::string there_and_back = handles + "there and back, " + name;
     bench::compare(
-        there_and_back.c_str(), [&] { ours.round_trip(bytes); }, "sendmsg and recv",
-        [&] { bare.round_trip(bytes); });
-    const std::string burst_text = std::to_string(burst) + " messages one way, " + name;
+        there_and_back.c_str(), [&] { ours->round_trip(bytes); }, "sendmsg and recv",
+        [&] { bare->round_trip(bytes); });
+    const std::string one_way = handles + std::to_string(burst) + " one way, " + name;
     bench::compare(
-        burst_text.c_str(), [&] { ours.one_way(bytes, burst); }, "sendmsg and recv",
-        [&] { bare.one_way(bytes, burst); });
+        one_way.c_str(), [&] { ours->one_way(bytes, burst); }, "sendmsg and recv",
+        [&] { bare->one_way(bytes, burst); });
   }
+}
+
+}  // namespace
+
+int main() {
+  measure<HandlePair<Ni2Listen, Ni2Connect>>("messages ");
+  measure<HandlePair<NiBuf2Listen, NiBuf2Connect>>("buffered messages ");
 }

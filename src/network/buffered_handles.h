@@ -64,6 +64,7 @@ struct NiBufExt {
   network::HeldPacket in_buf;    // the message being read
   network::HeldPacket in_ready;  // a complete message for the reader
   bool event = false;  // in place of one: a connection to be collected, or an answered keep-alive
+  NiBufPacket reader = {};  // while NiBufRead waits: its caller's buffer, in_buf if a message fits
 
   // In ERR: what ended the connection, with the thread's error record of that moment, until the
   // user has been told.

@@ -1,5 +1,6 @@
 #include "network/buffered_input.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "network/connect_and_accept.h"
@@ -113,28 +114,59 @@ i32 accept_connection(NiBufExt* ext, i32 timeout) {
   return 0;
 }
 
+i32 allocate_input(NiBufExt* ext, i32 length) {
+  return NiBufCallAlloc(ext, ext->in_buf.variable(), length, kInputLabel);
+}
+
+// While NiBufRead waits, a message that its caller has room for goes there without a copy.
+void lend_buffer(NiBufExt* ext, void* buffer, i32 size) {
+  u8* const start = static_cast<u8*>(buffer);
+  ext->reader = {.data = start,
+                 .start = start,
+                 .size = std::min(size, NIBUF_MAXALLOC),
+                 .kind = NI_PACKET_WRAPPED,
+                 .ref_count = 1,
+                 .release = [](NiBufPacket**) {}};
+}
+
+// Afterwards, what came of an incomplete message moves to a packet of its own.
+void take_buffer_back(NiBufExt* ext) {
+  NiBufPacket* const reader = &ext->reader;
+  reader->size = 0;
+  if (ext->in_buf.get() != reader) return;
+  ext->in_buf.reset();
+  const i32 rc = allocate_input(ext, reader->len + static_cast<i32>(ext->hdl->bytes_to_read));
+  if (rc != 0) {
+    NiBufErr(ext, rc);
+    return;
+  }
+  ext->in_buf->len = reader->len;
+  std::memcpy(ext->in_buf->data, reader->data, static_cast<u32>(reader->len));
+}
+
 // Reads into in_buf as much as there is. 0: in_buf holds a whole message.
 i32 read_message(NiBufExt* ext, const platform::Deadline& deadline) {
   NiHdlRec* const rec = ext->hdl;
   const auto mode = static_cast<NiTalkMode>(ext->talkmode);
-  const auto allocate = [ext](i32 length) {
-    return NiBufCallAlloc(ext, ext->in_buf.variable(), length, kInputLabel);
-  };
-  if (!ext->in_buf) {
-    i32 length = kRawPacketSize;
-    if (mode != RAW_IO) {
-      // Without a buffer this reads the header alone.
-      i32 none = 0;
-      const i32 rc = NiIRead(rec, nullptr, 0, deadline.remaining_ms(), mode, &none);
-      if (rc != 0 && rc != NIETOO_SMALL) return rc;
-      length = static_cast<i32>(rec->bytes_to_read);
-      if (static_cast<u32>(length) > ext->max_msg_len) {
-        TRACE_ERROR(u"NiBufIn: message length %d exceeds max (%d)", length, ext->max_msg_len);
-        return NI_FAILURE(NIETOO_BIG, u"");
-      }
-      if (rc == 0) return allocate(0);
+  if (!ext->in_buf && mode == RAW_IO) {
+    if (const i32 rc = allocate_input(ext, kRawPacketSize); rc != 0) return rc;
+  } else if (!ext->in_buf) {
+    // Without a buffer this reads the header alone.
+    i32 none = 0;
+    i32 rc = NiIRead(rec, nullptr, 0, deadline.remaining_ms(), mode, &none);
+    if (rc == 0) return allocate_input(ext, 0);
+    if (rc != NIETOO_SMALL) return rc;
+    const u32 length = rec->bytes_to_read;
+    if (length > ext->max_msg_len) {
+      TRACE_ERROR(u"NiBufIn: message length %d exceeds max (%d)", length, ext->max_msg_len);
+      return NI_FAILURE(NIETOO_BIG, u"");
     }
-    if (const i32 rc = allocate(length); rc != 0) return rc;
+    if (static_cast<i32>(length) <= ext->reader.size) {
+      ext->reader.len = 0;
+      ext->in_buf = network::HeldPacket(&ext->reader);
+    } else if (rc = allocate_input(ext, static_cast<i32>(length)); rc != 0) {
+      return rc;
+    }
   }
   NiBufPacket* const packet = ext->in_buf.get();
   const i32 room = packet->size - static_cast<i32>(packet->data - packet->start) - packet->len;
@@ -257,7 +289,11 @@ i32 NiBufWait(NiBufExt* ext, i32 timeout, i32 direction) {
 
 i32 NiBufRead(NiBufExt* ext, void* buffer, i32 size, i32 timeout, i32* read) {
   TRACE(3, u"\nNiBufRead starting\n");
-  if (!ext->has_input()) NiBufWait(ext, timeout, 1);
+  if (!ext->has_input()) {
+    lend_buffer(ext, buffer, size);
+    NiBufWait(ext, timeout, 1);
+    take_buffer_back(ext);
+  }
   if (read != nullptr) *read = 0;
   if (const i32 rc = NiBufCheckErr(ext, 1); rc != 0) return rc;
   if (!ext->in_ready) return NI_FAILURE(NIETIMEOUT, u"");

@@ -42,6 +42,14 @@ TEST_F(BufferedInput, FillsSmallBuffersOneByOne) {
   EXPECT_EQ(read(5000, 100), (Input{0, std::string(50, 'x')}));
 }
 
+TEST_F(BufferedInput, KeepsHalfAMessageForTheNextRead) {
+  const std::string bytes = message("first half, second half");
+  peer.send(bytes.substr(0, 14));
+  EXPECT_EQ(read(20), (Input{NIETIMEOUT, ""}));
+  peer.send(bytes.substr(14));
+  EXPECT_EQ(read(), (Input{0, "first half, second half"}));
+}
+
 TEST_F(BufferedInput, HandsPacketsOver) {
   peer.send(message("hello"));
   network::HeldPacket packet;

@@ -69,6 +69,7 @@ i32 wrong_ping_state(const NiHdlRec* rec, const VEM_UC* caller) {
 // ---- Recognising -----------------------------------------------------------------------------
 
 bool is_control_message(const void* buffer, u32 length, NiControlMessage* message) {
+  if (length < kPingLength || std::memcmp(buffer, "NI_", 3) != 0) return false;
   NiControlMessage unused;
   NiControlMessage& out = message != nullptr ? *message : unused;
   out = {};

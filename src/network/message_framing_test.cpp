@@ -187,12 +187,17 @@ TEST_F(FramingToASlowPeer, AWriteEndsInTimeAndWaitsForItsRest) {
 
 TEST_F(FramingToASlowPeer, APingThatCouldNotLeaveGivesWay) {
   std::size_t filled = 0;
+  std::size_t before;
   const string block(65536, 'x');
   i32 sent = 0;
-  while (platform::socket_send(rec->sock.socket, block.data(), 65536, nullptr, 0,
-                               platform::SOCKET_NO_WAIT, &sent) == 0) {
-    filled += static_cast<std::size_t>(sent);
-  }
+  do {  // until the system has moved all that it can to the peer's side
+    platform::sleep_ms(50);
+    before = filled;
+    while (platform::socket_send(rec->sock.socket, block.data(), 65536, nullptr, 0,
+                                 platform::SOCKET_NO_WAIT, &sent) == 0) {
+      filled += static_cast<std::size_t>(sent);
+    }
+  } while (filled != before);
   EXPECT_EQ(NiCheck(hdl, 0), NIETIMEOUT);
   std::thread reader([&] {
     peer.receive(filled);

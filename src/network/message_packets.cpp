@@ -165,7 +165,9 @@ i32 NiBufCpFrom(NiBufPacket** variable, void* buffer, i32 size, i32* copied) {
   }
   const i32 length = std::max(0, std::min(packet->len, size));
   if (copied != nullptr) *copied = length;
-  if (length > 0) std::memcpy(buffer, packet->data, static_cast<u32>(length));
+  if (length > 0 && packet->data != buffer) {
+    std::memmove(buffer, packet->data, static_cast<u32>(length));
+  }
   packet->data += length;
   packet->len -= length;
   if (packet->len > 0) {
