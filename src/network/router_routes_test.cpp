@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 #include <vector>
 
+#include "network/address_texts.h"
 #include "network/network_calls.h"
 #include "platform/platform.h"
 #include "trace/error_record.h"
@@ -111,6 +113,25 @@ TEST_F(RouteTrace, ShowsNoPassword) {
   const std::string written = file.written();
   EXPECT_EQ(written.find("pass"), std::string::npos);
   EXPECT_NE(written.find("service in route <3300> != servname param <3301>\n"), std::string::npos);
+}
+
+// The texts that hide passwords and the reading of routes must agree on what a password is.
+TEST(RouterRoutes, HidesWhateverItReadsAsPassword) {
+  const std::u16string pieces[] = {u"/H/", u"/S/", u"/P/", u"/W/", u"/", u"P/", u"/S"};
+  std::mt19937 random(1);
+  for (int i = 0; i < 20000; ++i) {
+    std::u16string text = u"/H/";
+    for (VEM_UC letter = u'a'; letter < u'h'; ++letter) text += letter + pieces[random() % 7];
+    if (NiIHostToRoute(text.c_str(), u"1", MESG_IO, &route) != 0) continue;
+    const std::u16string shown = NiSecStr(text.c_str());
+    VEM_UC password[kRoutePasswordUnits];
+    for (int hop = 0; hop < route.hops; ++hop) {
+      NiIRouteGetNxt(&route, &route.next, nullptr, nullptr, password, nullptr, nullptr, nullptr);
+      for (const VEM_UC unit : std::u16string(password)) {
+        ASSERT_TRUE(unit < u'a' || shown.find(unit) == shown.npos);
+      }
+    }
+  }
 }
 
 TEST(RouterRoutes, ReadsHopsOneByOne) {
