@@ -114,6 +114,17 @@ TEST_F(NameLookupCache, SaysWhatIsUnknownEachTime) {
   EXPECT_FALSE(ErrHasInfo());
 }
 
+// Else a moment without a free descriptor would make a name unknown for ten minutes.
+TEST_F(NameLookupCache, AsksAgainWhenTheSystemHadNoMeans) {
+  platform::services.host_by_name = [](const char*, i32, platform::HostEntry*) -> i32 {
+    ++asked;
+    return WSAEMFILE;
+  };
+  EXPECT_EQ(find_host(u"server"), NIEINTERN);
+  EXPECT_EQ(find_host(u"server"), NIEINTERN);
+  EXPECT_EQ(asked, 2);
+}
+
 TEST_F(NameLookupCache, KeepsFailuresTenMinutesAndAnswersADay) {
   find_host(u"server");
   find_host(u"nowhere");

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "network/address_texts.h"
-#include "network/name_lookup_cache.h"
 #include "platform/platform.h"
 #include "platform/sockets.h"
 #include "trace/error_record.h"
@@ -57,19 +56,19 @@ TEST(SystemLookups, AskForMoreRoomWithoutRecordingIt) {
   EXPECT_EQ(address, kLoopbackAddress);
 }
 
-// A moment without a free descriptor must not make a name unknown for the next ten minutes.
 TEST(SystemLookups, CannotAskWithoutDescriptors) {
   const network::AddressText loads_the_formatter(0);
   rlimit limit;
   getrlimit(RLIMIT_NOFILE, &limit);
   const rlimit none = {0, limit.rlim_max};
-  u32 address;
-  u16 port;
+  hostentU host;
+  serventU service;
+  char buffer[1024];
   setrlimit(RLIMIT_NOFILE, &none);
-  EXPECT_EQ(NiHsiGetHostAddr(u"localhost", &address, NI_LOOKUP), NIEINTERN);
-  EXPECT_EQ(NiHsiGetServNo(u"http", &port, NI_LOOKUP), NIEINTERN);
+  EXPECT_EQ(NiPGetHostByName2(u"localhost", &host, buffer, sizeof buffer), NIEINTERN);
+  EXPECT_EQ(NiPGetServByName2(u"http", &service, buffer, sizeof buffer), NIEINTERN);
   setrlimit(RLIMIT_NOFILE, &limit);
-  EXPECT_EQ(NiHsiGetHostAddr(u"localhost", &address, NI_LOOKUP), 0);
+  EXPECT_EQ(NiPGetHostByName2(u"localhost", &host, buffer, sizeof buffer), 0);
 }
 
 }  // namespace
