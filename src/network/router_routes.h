@@ -22,7 +22,8 @@ struct NiRouteRow {
 // Makes the header one of a route without hops; answers it.
 NI_ROUTE* NiIRouteInit(NI_ROUTE* route, u8 talkmode);
 
-// Builds the header from a route text or host name. A refused hop leaves those before it.
+// Builds the header from a route text or host name. A refused hop leaves those before it. A part in
+// the wrong place, as in /H/gate/P/secret/S/3299, makes a host or service unknown.
 i32 NiIHostToRoute(const VEM_UC* host, const VEM_UC* service, u8 talkmode, NI_ROUTE* route);
 
 // Appends a hop. NIETOO_SMALL when the area is full, NIEINVAL for a 256th hop.
