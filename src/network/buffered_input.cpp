@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "network/connect_and_accept.h"
 #include "network/control_messages.h"
@@ -10,6 +11,7 @@
 #include "network/network_calls.h"
 #include "network/output_queue.h"
 #include "network/pass_connection.h"
+#include "network/wait_for_sockets.h"
 #include "platform/platform.h"
 #include "platform/sockets.h"
 #include "trace/error_record.h"
@@ -112,6 +114,19 @@ i32 accept_connection(NiBufExt* ext, i32 timeout) {
   NiBufSetStat(ext, NIBUF_OK);
   ext->event = true;
   return 0;
+}
+
+// A ping, or the answer to one, can come in between the two sides of a hand-over: before the bare
+// bytes that bring a socket.
+bool is_ping_next(NiHdlRec* rec, const platform::Deadline& deadline) {
+  constexpr std::string_view kPingStart("\0\0\0\x08NI_P", 8);
+  char start[kPingStart.size()];
+  i32 received = 0;
+  return NiIPeek(NiRecToHdl(rec), &rec->sock, SI_PEEK_READ, deadline.remaining_ms()) == 0 &&
+         platform::socket_receive(rec->sock.socket, start, sizeof start,
+                                  platform::SOCKET_PEEK | platform::SOCKET_NO_WAIT,
+                                  &received) == 0 &&
+         std::string_view(start, static_cast<u32>(received)) == kPingStart;
 }
 
 i32 allocate_input(NiBufExt* ext, i32 length) {
@@ -259,10 +274,11 @@ i32 NiProcMsg(NiHdlRec* rec, const void* data, u32* length) {
 
 i32 NiBufIn(NiBufExt* ext, i32 timeout) {
   if (ext->has_input()) return 0;
-  if (ext->bufstat == NIBUF_ACCEPTING || ext->hdl->state == NI_LISTEN) {
-    return accept_connection(ext, timeout);
-  }
   const platform::Deadline deadline(timeout);
+  if (ext->hdl->state == NI_LISTEN ||
+      (ext->bufstat == NIBUF_ACCEPTING && !is_ping_next(ext->hdl, deadline))) {
+    return accept_connection(ext, deadline.remaining_ms());
+  }
   i32 rc = read_message(ext, deadline);
   if (rc == NIETIMEOUT) return rc;
   if (rc == 0) rc = process_control_message(ext);

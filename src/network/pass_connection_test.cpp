@@ -137,6 +137,15 @@ TEST_F(PassConnection, TalksToThisHostOnly) {
   EXPECT_EQ(NiSendHandleEx(NiRecToHdl(passed), NiRecToHdl(old_owner), 0, 0), NIEINVAL);
 }
 
+TEST_F(PassConnection, LetsPingsPassBetween) {
+  EXPECT_EQ(NiCheck(NiRecToHdl(new_owner), 1000), 0);
+  ASSERT_EQ(pass(0), 0);
+  EXPECT_EQ(NiCheck(NiRecToHdl(old_owner), 1000), 0);
+  const NiHandle taken = take();
+  client.send(message("hello"));
+  EXPECT_EQ(read_from(taken), "hello");
+}
+
 // What was read ahead stays in this process; passed on, the connection would lack it.
 TEST_F(PassConnection, KeepsHandlesThatHoldMessages) {
   EXPECT_EQ(NiBufHdlInit(passed), 0);
