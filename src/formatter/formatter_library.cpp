@@ -45,10 +45,15 @@ class StreamOutput {
     const VEM_UC* const start = text;
     for (;;) {
       make_room(sizeof(u64));
-      const formatter::AsciiRun run = formatter::ascii_run(text, stop);
-      std::memcpy(next_, &run.bytes, sizeof run.bytes);
-      next_ += run.length;
-      text += run.length;
+      char* next = next_;
+      formatter::AsciiRun run;
+      do {
+        run = formatter::ascii_run(text, stop);
+        std::memcpy(next, &run.bytes, sizeof run.bytes);
+        next += run.length;
+        text += run.length;
+      } while (!run.ended && std::end(buffer_) - next >= std::ptrdiff_t{sizeof run.bytes});
+      next_ = next;
       if (!run.ended) continue;
       if (*text < 0x80) break;
       for (; *text >= 0x80; text++) {
