@@ -106,8 +106,8 @@ i32 easter_day(i32 year) {
   if ((epact == 25 && golden > 11) || epact == 24) epact++;
   i32 full_moon = 44 - epact;
   if (full_moon < 21) full_moon += 30;
-  const i32 sunday = 5 * year / 4 - dropped_leap_days - 10;
-  return full_moon + 7 - (sunday + full_moon) % 7;
+  const i64 sunday = i64{5} * year / 4 - dropped_leap_days - 10;
+  return full_moon + 7 - static_cast<i32>((sunday + full_moon) % 7);
 }
 
 // ---- Broken-down time --------------------------------------------------------------------------

@@ -37,8 +37,13 @@ bool dump_all_threads = false;
 RegisteredException* exception = nullptr;
 std::FILE* output = nullptr;
 
-enum UnloadMode : u32 { kKeepSymbols = 0, kReleaseSymbols = 1, kUndecided = 2 };
-u32 unload_mode = kUndecided;
+enum UnloadMode : u32 {
+  kKeepSymbols = 0,
+  kReleaseSymbols = 1,
+  kAskEnvironment = 2,
+  kAskProfile = 3,
+};
+u32 unload_mode = kAskEnvironment;
 
 struct ExceptionName {
   u32 code;
@@ -118,10 +123,7 @@ int DpTrcCStack(DpHandle hdl) {
 int DpTrcCStackBare(DpHandle hdl) {
   const trace::LockGuard lock;
   static bool is_first = true;
-  if (std::exchange(is_first, false)) {
-    const bool release = is_set_to(ParamGet(u"nt/unload_modules"), u"yes");
-    StkDbgSetUnloadMode(release ? kReleaseSymbols : kKeepSymbols);
-  }
+  if (std::exchange(is_first, false)) unload_mode = kAskProfile;
   StkDbgSetOutput(trace::resolve(hdl).stream);
   return StkDbgDump();
 }
@@ -185,10 +187,10 @@ int StkDbgDump() {
   try {
     StkDbgMarkFault();
     StkDbgPrintDump();
+    StkDbgCleanup();
   } catch (const std::exception&) {  // the dump may be about a shortage of memory
     StkDbgPrint(u"Error: Exception has been raised in a Exception handling\n");
   }
-  StkDbgCleanup();
   std::fflush(output != nullptr ? output : stdout);
   return 0;
 }
@@ -200,9 +202,12 @@ void StkDbgSetUnloadMode(u32 mode) {
 
 int StkDbgCleanup() {
   const trace::LockGuard lock;
-  if (unload_mode == kUndecided) {
+  if (unload_mode == kAskEnvironment) {
     const bool keep = is_set_to(environment_text(u"VEM_DEBUG_UNLOAD_MODULES"), u"NO");
     unload_mode = keep ? kKeepSymbols : kReleaseSymbols;
+  } else if (unload_mode == kAskProfile) {
+    const bool release = is_set_to(ParamGet(u"nt/unload_modules"), u"yes");
+    unload_mode = release ? kReleaseSymbols : kKeepSymbols;
   }
   if (unload_mode == kReleaseSymbols) platform::release_symbol_tables();
   return 1;

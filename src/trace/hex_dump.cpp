@@ -4,7 +4,6 @@
 #include <array>
 #include <span>
 #include <string_view>
-#include <vector>
 
 #include "base/formatted_text.h"
 #include "trace/trace_core.h"
@@ -55,8 +54,21 @@ constexpr Mode kModes[] = {{DpHexCharSame, 'X'}, {DpHexCharE2A, 0xE7}, {DpHexCha
 struct Range {
   std::size_t from;
   std::size_t to;
+
+  bool contains(std::size_t i) const { return i >= from && i < to; }
 };
-using Ranges = std::vector<Range>;
+
+// Passwords, 8 bytes each.
+struct Passwords {
+  Range ranges[3];
+  u32 count = 0;
+
+  void add(std::size_t from) { ranges[count++] = {from, from + 8}; }
+  bool contain(std::size_t i) const {
+    return std::any_of(ranges, ranges + count,
+                       [i](const Range& range) { return range.contains(i); });
+  }
+};
 
 bool marker_at(Bytes data, std::size_t offset, std::string_view marker) {
   return offset + marker.size() < data.size() &&  // at least one byte must follow
@@ -64,26 +76,33 @@ bool marker_at(Bytes data, std::size_t offset, std::string_view marker) {
 }
 
 // Session ids: from a start marker to behind the next end marker.
-Ranges session_ids(Bytes data) {
-  Ranges ranges;
-  bool inside = false;
-  for (std::size_t i = 0; i < data.size(); ++i) {
-    if (!inside && (marker_at(data, i, "SID:ANON:") || marker_at(data, i, "SID%3aANON%3a"))) {
-      ranges.push_back({i, data.size()});
-      inside = true;
-    } else if (inside && (marker_at(data, i, "-ATT") || marker_at(data, i, "-NEW"))) {
-      ranges.back().to = i + 4;
-      inside = false;
+class SessionIds {
+ public:
+  explicit SessionIds(Bytes data) : data_(data) {}
+
+  // Asked for every byte of the data in order.
+  bool contain(std::size_t i) {
+    if (i >= end_ && (marker_at(data_, i, "SID:ANON:") || marker_at(data_, i, "SID%3aANON%3a"))) {
+      end_ = data_.size();
+      is_open_ = true;
+    } else if (is_open_ && (marker_at(data_, i, "-ATT") || marker_at(data_, i, "-NEW"))) {
+      end_ = i + 4;
+      is_open_ = false;
     }
+    return i < end_;
   }
-  return ranges;
-}
+
+ private:
+  Bytes data_;
+  std::size_t end_ = 0;   // of the last id
+  bool is_open_ = false;  // its end marker has not been met
+};
 
 // The password of a logon record that begins at an offset.
-void hide_logon_password(Bytes data, std::size_t offset, Ranges* hidden) {
+void hide_logon_password(Bytes data, std::size_t offset, Passwords* hidden) {
   constexpr u8 kConn[] = {0xC3, 0xD6, 0xD5, 0xD5};  // "CONN" in EBCDIC
   if (offset + 4 > data.size() || !std::equal(kConn, kConn + 4, data.begin() + offset)) return;
-  hidden->push_back({offset + 27, offset + 35});
+  hidden->add(offset + 27);
 }
 
 constexpr std::size_t kHeaderLength = 80;
@@ -91,20 +110,19 @@ constexpr std::size_t kExtensionLength = 268;
 constexpr std::size_t kPasswordInExtension = 156;
 
 // The passwords of a gateway packet with its header.
-Ranges gateway_passwords(Bytes packet) {
+Passwords gateway_passwords(Bytes packet) {
   constexpr u8 kInitialize = 1, kSetPassword = 17, kAllocate = 201, kInit = 202;
   constexpr u8 kWithExtension = 4;
-  Ranges hidden;
-  const auto hide_at = [&hidden](std::size_t from) { hidden.push_back({from, from + 8}); };
+  Passwords hidden;
   const auto byte = [packet](std::size_t i) { return i < packet.size() ? packet[i] : u8{0}; };
   const u8 version = byte(0), request = byte(1), flags = byte(30);
 
-  if (request == kSetPassword) hide_at(48);
-  if (request == kAllocate) hide_at(kHeaderLength);
+  if (request == kSetPassword) hidden.add(48);
+  if (request == kAllocate) hidden.add(kHeaderLength);
   if (request == kInitialize || request == kInit) {
-    if (version < 5) hide_at(kHeaderLength + kPasswordInExtension);
+    if (version < 5) hidden.add(kHeaderLength + kPasswordInExtension);
     if ((flags & kWithExtension) != 0 && packet.size() >= kExtensionLength) {
-      hide_at(packet.size() - kExtensionLength + kPasswordInExtension);
+      hidden.add(packet.size() - kExtensionLength + kPasswordInExtension);
     }
   }
   hide_logon_password(packet, kHeaderLength, &hidden);
@@ -114,33 +132,24 @@ Ranges gateway_passwords(Bytes packet) {
 // ---- The dump --------------------------------------------------------------------------------
 constexpr std::size_t kLineBytes = 16;
 
-// How a byte appears: as itself, as X, or as "xx".
-enum class Look : u8 { kPlain, kMask, kSessionId };
-
 struct Dump {
   Bytes data;
   Range part;  // what of the data is shown
   u8 mode;
   std::size_t translate_from;
-  std::vector<Look> looks;  // of each byte of the data
-
-  void hide(const Ranges& ranges, Look look) {
-    for (const Range& range : ranges) {
-      const std::size_t from = std::min(range.from, data.size());
-      std::fill(looks.begin() + from, looks.begin() + std::min(range.to, data.size()), look);
-    }
-  }
+  const Passwords& passwords;
+  SessionIds session_ids;
 
   // The two hex digits and the character of a byte.
-  void show(std::size_t i, VEM_UC* digits, VEM_UC* character) const {
+  void show(std::size_t i, VEM_UC* digits, VEM_UC* character) {
     constexpr char kDigits[] = "0123456789abcdef";
-    if (looks[i] == Look::kSessionId) {
+    if (session_ids.contain(i)) {
       digits[0] = digits[1] = u'x';
       *character = u'.';
       return;
     }
     const Mode& byte_mode = kModes[i >= translate_from ? mode : u8{DP_HEX_PLAIN}];
-    const u8 byte = looks[i] == Look::kMask ? byte_mode.mask : data[i];
+    const u8 byte = passwords.contain(i) ? byte_mode.mask : data[i];
     const u8 shown = byte_mode.character(byte);
     digits[0] = kDigits[byte >> 4];
     digits[1] = kDigits[byte & 15];
@@ -148,7 +157,7 @@ struct Dump {
   }
 
   // The line of the bytes from first on: address, offset, hex digits in groups of four, characters.
-  void DpHexDumpLine(std::size_t first, VEM_UC* text, std::size_t size) const {
+  void DpHexDumpLine(std::size_t first, VEM_UC* text, std::size_t size) {
     VEM_UC digits[kLineBytes * 2 + kLineBytes / 4 + 1];
     VEM_UC characters[kLineBytes + 1];
     std::fill(std::begin(digits), std::end(digits), u' ');
@@ -168,12 +177,11 @@ void write_line(DpHandle hdl, const VEM_UC* format, const VEM_UC* text) {
 }
 
 void dump(DpHandle hdl, const VEM_UC* title, Bytes data, Range part, u8 mode,
-          std::size_t translate_from, const Ranges& hidden) {
+          std::size_t translate_from, const Passwords& passwords) {
   part.to = std::min(part.to, data.size());
   if (part.from >= part.to || mode >= std::size(kModes)) return;
-  Dump lines{data, part, mode, translate_from, std::vector<Look>(data.size())};
-  lines.hide(hidden, Look::kMask);
-  lines.hide(session_ids(data), Look::kSessionId);
+  Dump lines{data, part, mode, translate_from, passwords, SessionIds(data)};
+  for (std::size_t i = 0; i < part.from; ++i) lines.session_ids.contain(i);
 
   constexpr VEM_UC rule[] =
       u"------------------------------------------------------------------------\n";
@@ -210,7 +218,7 @@ void DpHexDump(DpHandle hdl, const VEM_UC* title, const void* data, u32 length, 
 
 void DpTrcHexConn(DpHandle hdl, const VEM_UC* title, const void* data, u32 length, u8 mode) {
   const Bytes bytes = bytes_of(data, length);
-  Ranges hidden;
+  Passwords hidden;
   hide_logon_password(bytes, 0, &hidden);
   dump(hdl, title, bytes, {0, length}, mode, 0, hidden);
 }

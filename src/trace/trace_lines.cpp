@@ -1,6 +1,7 @@
 #include "trace/trace_lines.h"
 
 #include <algorithm>
+#include <new>
 #include <string>
 #include <string_view>
 
@@ -257,11 +258,13 @@ int DpTrcThrTag(VEM_UC* buffer) {
   return sprintfU16(buffer, u"[Thr %02u] ", platform::thread_number());
 }
 
-const VEM_UC* trace::errno_text(int error) {
+const VEM_UC* trace::errno_text(int error) try {
   static VEM_UC buffer[256];
   const std::string text = platform::runtime_error_text(error);
   if (text.empty()) return nullptr;
   if (text.size() >= std::size(buffer)) return u"error text too long";
   *std::copy(text.begin(), text.end(), buffer) = 0;
   return buffer;
+} catch (const std::bad_alloc&) {  // perhaps the very error that is being reported
+  return u"out of memory";
 }
