@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
+
+#include "tables/digest_steps.h"
 
 namespace {
 
@@ -52,61 +53,6 @@ void update_crc32(const void* data, i32 length, u32* value_a) {
 }
 
 // ---- Digest ------------------------------------------------------------------------------------
-
-DigestBounds digest_bounds(u32 extra_rounds) {
-  const u64 rounds = u64{extra_rounds} + 16;
-  const u64 quarter = rounds / 4;
-  return {rounds, quarter, 2 * quarter, 6 * quarter};
-}
-
-u32 digest_constant(u64 round, const DigestBounds& bounds) {
-  if (round < bounds.end1) return 0x5A827999;
-  if (round < bounds.end2) return 0x6ED9EBA1;
-  if (round < bounds.end3) return 0x8F1BBCDC;
-  return 0xCA62C1D6;
-}
-
-u32 digest_function(u64 round, u32 b, u32 c, u32 d, const DigestBounds& bounds) {
-  if (round < bounds.end1) return (b & c) | (~b & d);
-  if (round >= bounds.end2 && round < bounds.end3) return (b & c) | (b & d) | (c & d);
-  return b ^ c ^ d;
-}
-
-// Each word from the 16th on is the exclusive or of four before it, so the last 16 suffice.
-u32 digest_word(u64 round, u32 words[16]) {
-  u32& word = words[round % 16];
-  if (round >= 16) {
-    word ^= words[(round - 3) % 16] ^ words[(round - 8) % 16] ^ words[(round - 14) % 16];
-  }
-  return word;
-}
-
-void digest_round(u64 round, u32 words[16], const u32 before[5], u32 after[5],
-                  const DigestBounds& bounds) {
-  const auto [a, b, c, d, e] = std::array{before[0], before[1], before[2], before[3], before[4]};
-  after[0] = std::rotl(a, 5) + e + digest_constant(round, bounds) + digest_word(round, words) +
-             digest_function(round, b, c, d, bounds);
-  after[1] = a;
-  after[2] = std::rotl(b, 30);
-  after[3] = c;
-  after[4] = d;
-}
-
-void digest_block(const u32 block[16], u32 state[5], const DigestBounds& bounds) {
-  u32 words[16];
-  std::copy_n(block, 16, words);
-  for (u64 round = 0; round < bounds.rounds; round++) {
-    digest_round(round, words, state, state, bounds);
-  }
-}
-
-void digest_pack(u32* words, u32 size, const void* data, u32 length) {
-  const u8* bytes = static_cast<const u8*>(data);
-  std::fill_n(words, size / 4, 0);
-  for (u32 i = 0; i < std::min(length, size); i++)
-    words[i / 4] |= u32{bytes[i]} << (24 - i % 4 * 8);
-  if (length < size) words[length / 4] |= u32{0x80} << (24 - length % 4 * 8);
-}
 
 int ox_Sha1(const void* data, u32 length, u32 digest[5], u32 extra_rounds) {
   constexpr u32 kInitialState[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
