@@ -57,3 +57,8 @@ void StkDbgWalk(u32 thread, const std::vector<platform::StackFrame>& stack);
 std::u16string StkDbgProgramDir();  // with a slash at its end
 // A text of the registry (platform/registry.h); empty when it cannot be read.
 void StkDbgRegValue(const VEM_UC* key, const VEM_UC* name, std::u16string* text);
+
+// What the system does not tell; each answers its failure.
+inline int StkDbgLineOf(u64 /*address*/, std::u16string* /*file*/, u32* /*line*/) { return 0; }
+inline int StkDbgReadMemory(u64 /*address*/, void* /*target*/, u32 /*size*/) { return 0; }
+inline void* StkDbgFunctionTable(u64 /*address*/) { return nullptr; }
