@@ -38,9 +38,8 @@ i32 forward_route(NiBufExt* ext, const NI_ROUTE& route, const platform::Deadline
   ext->hdl->ping_state = 1;  // the good news is the answer to a ping
   NiBufHandshake(ext, true);
   const u32 length = kRouteFixedPart + NiNtohl(std::bit_cast<u32>(route.used));
-  const i32 rc =
-      NiBufIWrite(ext, nullptr, &route, static_cast<i32>(length), deadline.remaining_ms());
-  return rc != 0 ? rc : NiBufDrain(ext, deadline.remaining_ms());
+  const i32 rc = NiBufIWrite(ext, nullptr, &route, static_cast<i32>(length), deadline);
+  return rc != 0 ? rc : NiBufDrain(ext, deadline);
 }
 
 // What follows a connect to the first of several hops. The connect may still be pending.

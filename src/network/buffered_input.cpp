@@ -168,7 +168,7 @@ i32 read_message(NiBufExt* ext, const platform::Deadline& deadline) {
   } else if (!ext->in_buf) {
     // Without a buffer this reads the header alone.
     i32 none = 0;
-    i32 rc = NiIRead(rec, nullptr, 0, deadline.remaining_ms(), mode, &none);
+    i32 rc = NiIRead(rec, nullptr, 0, deadline, mode, &none);
     if (rc == 0) return allocate_input(ext, 0);
     if (rc != NIETOO_SMALL) return rc;
     const u32 length = rec->bytes_to_read;
@@ -186,8 +186,7 @@ i32 read_message(NiBufExt* ext, const platform::Deadline& deadline) {
   NiBufPacket* const packet = ext->in_buf.get();
   const i32 room = packet->size - static_cast<i32>(packet->data - packet->start) - packet->len;
   i32 read = 0;
-  const i32 rc =
-      NiIRead(rec, packet->data + packet->len, room, deadline.remaining_ms(), mode, &read);
+  const i32 rc = NiIRead(rec, packet->data + packet->len, room, deadline, mode, &read);
   packet->len += read;
   TRACE(3, u"NiBufIn: NIBUF len=%d\n", packet->len);
   if (rc == NIETOO_SMALL) {
@@ -216,7 +215,7 @@ i32 process_control_message(NiBufExt* ext) {
 }
 
 // 0: the message, or what the filter made of it, is the reader's. NIEOPCODE: the filter took it.
-i32 filter_input(NiBufExt* ext, i32 timeout) {
+i32 filter_input(NiBufExt* ext, const platform::Deadline& deadline) {
   const NiBufFilter& filter = ext->filter;
   NiBufPacket* const message = ext->in_buf.get();
   if (filter.ops == nullptr || filter.ops->input == nullptr ||
@@ -228,7 +227,7 @@ i32 filter_input(NiBufExt* ext, i32 timeout) {
   const i32 rc = filter.ops->input(filter.context, message->data, message->len, &out, &out_length);
   if (rc == 0) return NiBufSaveData(ext, ext->in_buf.variable(), out, out_length);
   if (rc != NIEOPCODE || out == nullptr) return rc;
-  const i32 sent = NiBufIWrite(ext, nullptr, out, out_length, timeout);
+  const i32 sent = NiBufIWrite(ext, nullptr, out, out_length, deadline);
   return sent == 0 || sent == NIETIMEOUT ? NIEOPCODE : sent;
 }
 
@@ -247,7 +246,7 @@ i32 move_data(NiBufExt* ext, const platform::Deadline& deadline) {
     }
     if (socket.ready == platform::SOCKET_WRITABLE) return 0;
   }
-  return NiBufIn(ext, deadline.remaining_ms());
+  return NiBufIn(ext, deadline);
 }
 
 }  // namespace
@@ -272,9 +271,8 @@ i32 NiProcMsg(NiHdlRec* rec, const void* data, u32* length) {
   return act_on_opcode(rec, opcode, opcode_data, opcode_length);
 }
 
-i32 NiBufIn(NiBufExt* ext, i32 timeout) {
+i32 NiBufIn(NiBufExt* ext, const platform::Deadline& deadline) {
   if (ext->has_input()) return 0;
-  const platform::Deadline deadline(timeout);
   if (ext->hdl->state == NI_LISTEN ||
       (ext->bufstat == NIBUF_ACCEPTING && !is_ping_next(ext->hdl, deadline))) {
     return accept_connection(ext, deadline.remaining_ms());
@@ -282,7 +280,7 @@ i32 NiBufIn(NiBufExt* ext, i32 timeout) {
   i32 rc = read_message(ext, deadline);
   if (rc == NIETIMEOUT) return rc;
   if (rc == 0) rc = process_control_message(ext);
-  if (rc == 0) rc = filter_input(ext, deadline.remaining_ms());
+  if (rc == 0) rc = filter_input(ext, deadline);
   if (rc == NIEOPCODE) {
     ext->in_buf.reset();
     return 0;
@@ -293,14 +291,13 @@ i32 NiBufIn(NiBufExt* ext, i32 timeout) {
   return 0;
 }
 
-i32 NiBufWait(NiBufExt* ext, i32 timeout, i32 direction) {
+i32 NiBufWait(NiBufExt* ext, const platform::Deadline& deadline, i32 direction) {
   ErrClear();
-  const platform::Deadline deadline(timeout);
   while (!ext->has_input() && (direction == 1 || ext->handshake > 0)) {
     if (const i32 rc = move_data(ext, deadline); rc != 0) return rc;
-    if (deadline.remaining_ms() == 0) break;
+    if (!ext->has_input() && deadline.remaining_ms() == 0) break;
   }
-  return direction == 2 ? NiBufOut(ext, deadline.remaining_ms()) : 0;
+  return direction == 2 ? NiBufOut(ext, deadline) : 0;
 }
 
 i32 NiBufRead(NiBufExt* ext, void* buffer, i32 size, i32 timeout, i32* read) {

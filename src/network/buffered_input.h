@@ -4,6 +4,7 @@
 #pragma once
 
 #include "network/buffered_handles.h"
+#include "platform/platform.h"
 
 // Acts on one received message of any handle, buffered or not. 0: no control message, the data is
 // the reader's. Otherwise *length becomes 0 and the answer is NIEOPCODE (done), NIEPING (the answer
@@ -20,11 +21,11 @@ i32 NiBufReceive(NiHandle hdl, NiBufPacket** packet, i32 timeout);
 // ---- For the room ----------------------------------------------------------------------------
 // Takes what the socket has, until something is there for the reader, a control message was handled
 // (0 in both cases), or the time is over. Reads nothing while the last message still waits.
-i32 NiBufIn(NiBufExt* ext, i32 timeout);
+i32 NiBufIn(NiBufExt* ext, const platform::Deadline& deadline);
 
 // Ends handshakes, then reads until something is there for the reader (direction 1) or writes all
 // output (direction 2). Output keeps moving while it reads.
-i32 NiBufWait(NiBufExt* ext, i32 timeout, i32 direction);
+i32 NiBufWait(NiBufExt* ext, const platform::Deadline& deadline, i32 direction);
 
 namespace network {
 

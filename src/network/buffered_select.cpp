@@ -7,6 +7,7 @@
 #include "network/network_handles.h"
 #include "network/output_queue.h"
 #include "network/wait_for_sockets.h"
+#include "network/wait_with_poll.h"
 #include "platform/platform.h"
 
 namespace {
@@ -120,6 +121,13 @@ i32 NiBufSelect(u32* ready, SI_FD_SET* read_set, SI_FD_SET* write_set,
     copy_set(read_original, read_set);
     copy_set(write_original, write_set);
   }
+}
+
+// No handle's input or output is looked at, since the wait fails whatever they have.
+i32 NiBufPoll(SI_POLL_FD* entries, const i32*, u32 count, u32* ready, i32 timeout) {
+  const i32 rc = NiIPoll(entries, count, ready, timeout);
+  if (rc != 0 && rc != NIETIMEOUT) TRACE_ERROR(u"NiBufPoll: NiIPoll (rc=%d)", rc);
+  return rc;
 }
 
 i32 NiBufCheck(NiBufExt* ext, i32 timeout, u32* count, i32 direction) {

@@ -4,12 +4,15 @@
 #pragma once
 
 #include "network/buffered_handles.h"
+#include "network/socket_interface.h"
 
 // Waits for sockets; those of buffered handles are reported only when there is something for the
 // caller. Both sets receive what is ready, *ready how many entries that is. The originals are equal
 // copies of the sets.
 i32 NiBufSelect(u32* ready, SI_FD_SET* read_set, SI_FD_SET* write_set,
                 const SI_FD_SET* read_original, const SI_FD_SET* write_original, i32 timeout);
+// The same over poll entries (wait_with_poll.h), which nothing can wait for here: NIEINTERN.
+i32 NiBufPoll(SI_POLL_FD* entries, const i32* index, u32 count, u32* ready, i32 timeout);
 
 // Direction 1: is there something to read (*count: its bytes)? Direction 2: can a message be
 // written? NIETIMEOUT: not within the time-out. count may be null.

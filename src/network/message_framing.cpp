@@ -22,16 +22,16 @@ struct Transfer {
   const VEM_UC* verb;
   NiHdlRec* rec;
   NiTalkMode talk_mode;
-  platform::Deadline deadline;
+  const platform::Deadline& deadline;
   i32* done;  // body bytes of this call
   u32 packs = 0;
 
   NiHandle hdl() const { return NiRecToHdl(rec); }
 
-  void trace_timeout(u32 rest, i32 timeout) const {
+  void trace_timeout(u32 rest) const {
     NI_TRACE(rec, u"%s: %s %u, rest %u, %u packs, %s, hdl %d, total %u, +wait %u ms\n", operation,
              verb, *done, rest, packs, NiTalkModeName(talk_mode), hdl(),
-             static_cast<u32>(*done) + rest, timeout);
+             static_cast<u32>(*done) + rest, deadline.timeout_ms());
   }
   void trace_complete() const {
     NI_TRACE(rec, u"%s: %s %u, %u packs, %s, hdl %d, data complete\n", operation, verb, *done,
@@ -111,12 +111,11 @@ i32 write_some(Transfer* transfer, const u8* body) {
   return 0;
 }
 
-i32 write_bytes(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTalkMode talk_mode,
-                bool control, i32* written) {
+i32 write_bytes(NiHdlRec* rec, const void* buffer, i32 length, const platform::Deadline& deadline,
+                NiTalkMode talk_mode, bool control, i32* written) {
   i32 unused = 0;
   if (written == nullptr) written = &unused;
-  Transfer transfer = {
-      u"NiIWrite", u"NiPWrite", u"write", rec, talk_mode, platform::Deadline(timeout), written};
+  Transfer transfer = {u"NiIWrite", u"NiPWrite", u"write", rec, talk_mode, deadline, written};
   if (const i32 rc = prepare(transfer); rc != 0) return rc;
   if (length < 0) {
     TRACE_ERROR(u"NiIWrite: buflen < 0 for hdl %d", transfer.hdl());
@@ -143,7 +142,7 @@ i32 write_bytes(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTa
       NI_TRACE(rec, u"NiIWrite: fragmented hdr written (%d bytes, rest %d) hdl %d\n",
                kHeaderLength - rec->hdr_to_write, rec->hdr_to_write, transfer.hdl());
     } else {
-      transfer.trace_timeout(rec->bytes_to_write, timeout);
+      transfer.trace_timeout(rec->bytes_to_write);
     }
     return rc;
   }
@@ -208,7 +207,7 @@ i32 read_header(Transfer* transfer) {
 }
 
 // Moves the body into the buffer; what does not fit stays pending.
-i32 read_body(Transfer* transfer, void* buffer, i32 size, i32 timeout) {
+i32 read_body(Transfer* transfer, void* buffer, i32 size) {
   NiHdlRec* const rec = transfer->rec;
   if (size == 0) return rec->bytes_to_read != 0 ? NIETOO_SMALL : 0;
   while (rec->bytes_to_read != 0) {
@@ -224,7 +223,7 @@ i32 read_body(Transfer* transfer, void* buffer, i32 size, i32 timeout) {
                              std::min(room, rec->bytes_to_read), &received);
     rec->bytes_to_read -= static_cast<u32>(received);
     *transfer->done += received;
-    if (rc == NIETIMEOUT) transfer->trace_timeout(rec->bytes_to_read, timeout);
+    if (rc == NIETIMEOUT) transfer->trace_timeout(rec->bytes_to_read);
     if (rc != 0) return rc;
     if ((rec->flags & NI_SINGLE_READ) != 0 && rec->bytes_to_read != 0) {
       NI_TRACE(rec, u"NiIRead: read %u, rest %u, %u packs, %s, single read mode\n", *transfer->done,
@@ -259,9 +258,9 @@ const VEM_UC* NiTalkModeName(u8 talk_mode) {
   return talk_mode <= ROUT_IO ? kNames[talk_mode] : u"???";
 }
 
-i32 NiIWrite(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTalkMode talk_mode,
-             i32* written) {
-  return write_bytes(rec, buffer, length, timeout, talk_mode, false, written);
+i32 NiIWrite(NiHdlRec* rec, const void* buffer, i32 length, const platform::Deadline& deadline,
+             NiTalkMode talk_mode, i32* written) {
+  return write_bytes(rec, buffer, length, deadline, talk_mode, false, written);
 }
 
 i32 network::write_control_message(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout,
@@ -269,9 +268,9 @@ i32 network::write_control_message(NiHdlRec* rec, const void* buffer, i32 length
   return write_bytes(rec, buffer, length, timeout, MESG_IO, true, written);
 }
 
-i32 NiIRead(NiHdlRec* rec, void* buffer, i32 size, i32 timeout, NiTalkMode talk_mode, i32* read) {
-  Transfer transfer = {u"NiIRead", u"NiPRead", u"read", rec, talk_mode, platform::Deadline(timeout),
-                       read};
+i32 NiIRead(NiHdlRec* rec, void* buffer, i32 size, const platform::Deadline& deadline,
+            NiTalkMode talk_mode, i32* read) {
+  Transfer transfer = {u"NiIRead", u"NiPRead", u"read", rec, talk_mode, deadline, read};
   if (const i32 rc = prepare(transfer); rc != 0) return rc;
   if (talk_mode == RAW_IO) return read_raw(&transfer, buffer, size);
 
@@ -282,7 +281,7 @@ i32 NiIRead(NiHdlRec* rec, void* buffer, i32 size, i32 timeout, NiTalkMode talk_
       return NI_FAILURE(NIETIMEOUT, u"NiIRead: single read mode");
     }
   }
-  if (const i32 rc = read_body(&transfer, buffer, size, timeout); rc != 0) return rc;
+  if (const i32 rc = read_body(&transfer, buffer, size); rc != 0) return rc;
   rec->in_octets += static_cast<u32>(*read);
   ++rec->in_msgs;
   transfer.trace_complete();

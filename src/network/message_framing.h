@@ -6,16 +6,18 @@
 #pragma once
 
 #include "network/network_records.h"
+#include "platform/platform.h"
 
 // Writes one message, or in RAW_IO the bytes as they are. *written (may be null) counts the body
 // bytes of this call alone. After NIETIMEOUT call again with the rest, which must be exactly what
 // is missing.
-i32 NiIWrite(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, NiTalkMode talk_mode,
-             i32* written);
+i32 NiIWrite(NiHdlRec* rec, const void* buffer, i32 length, const platform::Deadline& deadline,
+             NiTalkMode talk_mode, i32* written);
 
 // Reads one message, or in RAW_IO what is there. NIETOO_SMALL: the buffer is full, the next call
 // delivers more of the body. With a size of 0 it ends after the length header in the same way.
-i32 NiIRead(NiHdlRec* rec, void* buffer, i32 size, i32 timeout, NiTalkMode talk_mode, i32* read);
+i32 NiIRead(NiHdlRec* rec, void* buffer, i32 size, const platform::Deadline& deadline,
+            NiTalkMode talk_mode, i32* read);
 
 // The same for every user, in messages. They go through the buffered layer when the handle has it.
 // An unbuffered read answers pings itself and then returns NIEPING with nothing read.

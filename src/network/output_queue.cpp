@@ -16,16 +16,17 @@ bool filters_output(const NiBufExt* ext) {
 
 // Writes a user's message, or what the filter makes of it. *consumed 0: the filter wants to see the
 // message again.
-i32 write_filtered(NiBufExt* ext, const void* data, i32 length, i32 timeout, u8* consumed) {
+i32 write_filtered(NiBufExt* ext, const void* data, i32 length, const platform::Deadline& deadline,
+                   u8* consumed) {
   *consumed = 1;
-  if (!filters_output(ext)) return NiBufIWrite(ext, nullptr, data, length, timeout);
+  if (!filters_output(ext)) return NiBufIWrite(ext, nullptr, data, length, deadline);
   *consumed = 0;
   void* out = nullptr;
   i32 out_length = 0;
   const i32 rc =
       ext->filter.ops->output(ext->filter.context, data, length, &out, &out_length, consumed);
   if (rc != 0 || out == nullptr) return rc;
-  return NiBufIWrite(ext, nullptr, out, out_length, timeout);
+  return NiBufIWrite(ext, nullptr, out, out_length, deadline);
 }
 
 // 0 and "will be written later" are the same to the user.
@@ -37,8 +38,8 @@ i32 taken(i32 rc, i32 length, i32* written) {
 
 // Whether a message must wait behind others. When the connection breaks meanwhile it need not: the
 // write then meets the error.
-bool must_wait(NiBufExt* ext, i32 timeout) {
-  return NiBufDrain(ext, timeout) != 0 && ext->bufstat != NIBUF_ERR;
+bool must_wait(NiBufExt* ext, const platform::Deadline& deadline) {
+  return NiBufDrain(ext, deadline) != 0 && ext->bufstat != NIBUF_ERR;
 }
 
 void trace_queue(const NiBufExt* ext) {
@@ -60,9 +61,9 @@ i32 NiBufWrite(NiBufExt* ext, const void* buffer, i32 length, i32 timeout, i32* 
     return taken(NiBufIWrite(ext, nullptr, buffer, length, timeout), length, written);
   }
   const platform::Deadline deadline(timeout);
-  if (!must_wait(ext, timeout)) {
+  if (!must_wait(ext, deadline)) {
     u8 consumed = 0;
-    const i32 rc = write_filtered(ext, buffer, length, deadline.remaining_ms(), &consumed);
+    const i32 rc = write_filtered(ext, buffer, length, deadline, &consumed);
     if ((rc != 0 && rc != NIETIMEOUT) || consumed != 0) return taken(rc, length, written);
   }
   const i32 rc = NiBufPut(ext, nullptr, buffer, length);
@@ -78,7 +79,7 @@ i32 NiBufSend(NiHandle hdl, NiBufPacket** packet, i32 timeout) {
 
   const platform::Deadline deadline(timeout);
   if (!is_control_message((*packet)->data, static_cast<u32>((*packet)->len))) {
-    if (must_wait(ext, timeout)) return NiBufPut(ext, packet, nullptr, 0);
+    if (must_wait(ext, deadline)) return NiBufPut(ext, packet, nullptr, 0);
     if (filters_output(ext)) {
       const i32 rc =
           NiBufWrite(ext, (*packet)->data, (*packet)->len, deadline.remaining_ms(), nullptr);
@@ -86,25 +87,25 @@ i32 NiBufSend(NiHandle hdl, NiBufPacket** packet, i32 timeout) {
       return rc;
     }
   }
-  const i32 rc = NiBufIWrite(ext, packet, nullptr, 0, deadline.remaining_ms());
+  const i32 rc = NiBufIWrite(ext, packet, nullptr, 0, deadline);
   if (rc != 0) return rc == NIETIMEOUT ? 0 : rc;
   if (!ext->has_output()) return 0;
-  NiBufWait(ext, deadline.remaining_ms(), 2);
+  NiBufWait(ext, deadline, 2);
   return NiBufCheckErr(ext, 2);
 }
 
-i32 NiBufIWrite(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length, i32 timeout) {
+i32 NiBufIWrite(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length,
+                const platform::Deadline& deadline) {
   if (const i32 rc = NiBufCheckErr(ext, 2); rc != 0) return rc;
   if (packet != nullptr) {
     data = (*packet)->data;
     length = (*packet)->len;
   }
-  const platform::Deadline deadline(timeout);
   i32 written = 0;
-  i32 rc = ext->ready_out.empty() ? 0 : NiBufReadyOut(ext, timeout);
+  i32 rc = ext->ready_out.empty() ? 0 : NiBufReadyOut(ext, deadline);
   if (rc == 0) {
-    rc = NiIWrite(ext->hdl, data, length, deadline.remaining_ms(),
-                  static_cast<NiTalkMode>(ext->talkmode), &written);
+    rc = NiIWrite(ext->hdl, data, length, deadline, static_cast<NiTalkMode>(ext->talkmode),
+                  &written);
     if (rc != 0 && rc != NIETIMEOUT) NiBufErr(ext, rc);
   }
   if (rc != NIETIMEOUT) {
@@ -153,11 +154,10 @@ i32 NiBufPut(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length) 
   return 0;
 }
 
-i32 NiBufReadyOut(NiBufExt* ext, i32 timeout) {
-  const platform::Deadline deadline(timeout);
+i32 NiBufReadyOut(NiBufExt* ext, const platform::Deadline& deadline) {
   while (NiBufPacket* const packet = ext->ready_out.oldest()) {
     i32 written = 0;
-    const i32 rc = NiIWrite(ext->hdl, packet->data, packet->len, deadline.remaining_ms(),
+    const i32 rc = NiIWrite(ext->hdl, packet->data, packet->len, deadline,
                             static_cast<NiTalkMode>(packet->talkmode), &written);
     packet->data += written;
     packet->len -= written;
@@ -174,10 +174,9 @@ i32 NiBufReadyOut(NiBufExt* ext, i32 timeout) {
   return 0;
 }
 
-i32 NiBufOut(NiBufExt* ext, i32 timeout) {
-  const platform::Deadline deadline(timeout);
+i32 NiBufOut(NiBufExt* ext, const platform::Deadline& deadline) {
   for (;;) {
-    if (const i32 rc = NiBufReadyOut(ext, deadline.remaining_ms()); rc != 0) return rc;
+    if (const i32 rc = NiBufReadyOut(ext, deadline); rc != 0) return rc;
     if (ext->user_out.empty()) return 0;
     if (ext->handshake > 0) return NIETIMEOUT;
     if (!filters_output(ext)) {
@@ -186,7 +185,7 @@ i32 NiBufOut(NiBufExt* ext, i32 timeout) {
     }
     const NiBufPacket* const next = ext->user_out.oldest();
     u8 consumed = 0;
-    const i32 rc = write_filtered(ext, next->data, next->len, deadline.remaining_ms(), &consumed);
+    const i32 rc = write_filtered(ext, next->data, next->len, deadline, &consumed);
     if (rc != 0 && rc != NIETIMEOUT) return NiBufErr(ext, rc);
     if (consumed != 0) NiBufRemove(ext, true);
     if (rc != 0) return rc;
@@ -214,9 +213,9 @@ void NiBufRemove(NiBufExt* ext, bool discard) {
   trace_queue(ext);
 }
 
-i32 NiBufDrain(NiBufExt* ext, i32 timeout) {
+i32 NiBufDrain(NiBufExt* ext, const platform::Deadline& deadline) {
   if (!ext->has_output() && ext->handshake == 0) return 0;
-  if (const i32 rc = NiBufWait(ext, timeout, 2); rc != 0) return rc;
+  if (const i32 rc = NiBufWait(ext, deadline, 2); rc != 0) return rc;
   // A broken connection is no obstacle: the write that follows reports it.
   const bool waits = ext->has_output() && ext->bufstat != NIBUF_ERR;
   return ext->handshake > 0 || waits ? NIETIMEOUT : 0;

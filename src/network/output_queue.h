@@ -7,6 +7,7 @@
 #pragma once
 
 #include "network/buffered_handles.h"
+#include "platform/platform.h"
 
 // Writes or queues one message; *written (may be null) is then its whole length, else 0.
 i32 NiBufWrite(NiBufExt* ext, const void* buffer, i32 length, i32 timeout, i32* written);
@@ -19,14 +20,16 @@ i32 NiBufSend(NiHandle hdl, NiBufPacket** packet, i32 timeout);
 // A message is given as a packet, or as data and length with packet null.
 
 // Writes a message now, ahead of the user's; the unsent rest is kept.
-i32 NiBufIWrite(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length, i32 timeout);
+i32 NiBufIWrite(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length,
+                const platform::Deadline& deadline);
 
 // Puts a message behind the user's others. NIETIMEOUT: no place, nothing taken.
 i32 NiBufPut(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length);
 
-i32 NiBufReadyOut(NiBufExt* ext, i32 timeout);  // writes what is ready
-i32 NiBufOut(NiBufExt* ext, i32 timeout);       // writes all that waits
-i32 NiBufDrain(NiBufExt* ext, i32 timeout);     // ends handshakes, too; 0: free for a direct write
+i32 NiBufReadyOut(NiBufExt* ext, const platform::Deadline& deadline);  // writes what is ready
+i32 NiBufOut(NiBufExt* ext, const platform::Deadline& deadline);       // writes all that waits
+// Ends handshakes, too. 0: free for a direct write.
+i32 NiBufDrain(NiBufExt* ext, const platform::Deadline& deadline);
 
 void NiBufRemove(NiBufExt* ext, bool discard);  // makes the oldest user packet ready, or drops it
 void NiBufHandshake(NiBufExt* ext, bool up);    // starts or ends a talk of the layer's own

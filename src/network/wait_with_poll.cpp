@@ -4,6 +4,7 @@
 #include <functional>
 #include <vector>
 
+#include "network/buffered_select.h"
 #include "network/handle_masks.h"
 #include "network/network_handles.h"
 
@@ -77,7 +78,7 @@ i32 NiUXSelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
   TRACE(3, u"NiUXSelectImpl: use read/write mask (%s/%s)\n", read != nullptr ? u"translate" : u"-",
         write != nullptr ? u"translate" : u"-");
   u32 ready = 0;
-  const i32 rc = NiIPoll(entries.data(), count, &ready, timeout);
+  const i32 rc = NiBufPoll(entries.data(), index.data(), count, &ready, timeout);
   if (rc != 0 && rc != NIETIMEOUT) return rc;
   NiTransToPoll(read, write, entries.data(), index.data(), &count, OS_TO_NI);
   return rc;

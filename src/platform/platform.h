@@ -99,16 +99,21 @@ inline i64 monotonic_ns() { return services.monotonic_ns(); }
 void sleep_ms(i64 milliseconds);
 i32 utc_offset();  // seconds that local standard time is ahead of UTC
 
-// One deadline for a call with a time limit, kept through every retry.
+// One deadline for a call with a time limit, kept through every retry. Calls that take one can be
+// given a time-out as well.
 class Deadline {
  public:
-  explicit Deadline(i32 timeout_ms)  // below 0: none
-      : end_ns_(timeout_ms < 0 ? -1 : monotonic_ns() + i64{timeout_ms} * 1'000'000) {}
-  bool unlimited() const { return end_ns_ < 0; }
+  Deadline(i32 timeout_ms)  // below 0: none
+      : timeout_ms_(timeout_ms),
+        end_ns_(timeout_ms > 0 ? monotonic_ns() + i64{timeout_ms} * 1'000'000 : 0) {}
+  i32 timeout_ms() const { return timeout_ms_; }
+  bool unlimited() const { return timeout_ms_ < 0; }
   // What is left in whole milliseconds, rounded up; 0 when the time is over, -1 without limit.
-  i32 remaining_ms() const;
+  i32 remaining_ms() const { return timeout_ms_ > 0 ? until_end_ms() : timeout_ms_ == 0 ? 0 : -1; }
 
  private:
+  i32 until_end_ms() const;
+  i32 timeout_ms_;
   i64 end_ns_;
 };
 

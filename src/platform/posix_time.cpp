@@ -33,8 +33,7 @@ i32 utc_offset() {
   return static_cast<i32>(-timezone);
 }
 
-i32 Deadline::remaining_ms() const {
-  if (unlimited()) return -1;
+i32 Deadline::until_end_ms() const {
   const i64 left = end_ns_ - monotonic_ns();
   return left <= 0 ? 0 : static_cast<i32>((left + 999'999) / 1'000'000);
 }
