@@ -49,14 +49,15 @@ void note_version(NiHdlRec* rec, u8 version) {
 }
 
 i32 answered(i32 rc, const VEM_UC* sender) {
-  if (rc == 0) return NIEOPCODE;
+  // A partner that has yet to read what was sent before goes without an answer.
+  if (rc == 0 || rc == NIETIMEOUT) return NIEOPCODE;
   TRACE_ERROR(u"NiProcMsg: %s (rc=%d)", sender, rc);
   return NI_FAILURE(NIEINTERN, u"NiProcMsg: %s", sender);
 }
 
 i32 answer_ping(NiHdlRec* rec) {
   NI_TRACE(rec, u"NiProcMsg: NI_PING received\n");
-  if (rec->bytes_to_write == 0 && rec->hdr_to_write == 0) {
+  if (rec->writing_control || (rec->bytes_to_write == 0 && rec->hdr_to_write == 0)) {
     return answered(NiICheck(rec, 0, 1), u"NiICheck");
   }
   // The answer would land inside the message that is half written.

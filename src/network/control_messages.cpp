@@ -187,10 +187,10 @@ i32 NiICheckEx(NiHdlRec* rec, i32 timeout, u8 answer, u32* sent) {
 i32 NiICheck2(NiHdlRec* rec, i32 timeout, u32* pending) {
   *pending = 0;
   if (rec->ping_state == kIdle) {
-    i32 written = 0;
-    const i32 rc = write_ping(rec, timeout, 0, 0, &written);
-    rec->ping_state = kCountingChecks;
+    rec->ping_state = kCountingChecks;  // the write may already take the answer in
     rec->ping_pending = 0;
+    i32 written = 0;
+    const i32 rc = write_message(rec, kPing, kPingLength, timeout, &written);
     if (rc != 0) {
       TRACE(1, u"NiICheck2: NiWrite (rc=%d)\n", rc);
     } else {

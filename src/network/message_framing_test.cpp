@@ -57,6 +57,23 @@ class MessageFraming : public testing::Test {
 class FramingToASlowPeer : public MessageFraming {
  protected:
   FramingToASlowPeer() : MessageFraming(4096) {}
+
+  // Leaves no room for another byte; answers how many it took.
+  std::size_t fill_output() const {
+    const string block(65536, 'x');
+    std::size_t filled = 0;
+    std::size_t before;
+    do {  // until the system has moved all that it can to the peer's side
+      platform::sleep_ms(50);
+      before = filled;
+      i32 sent = 0;
+      while (platform::socket_send(rec->sock.socket, block.data(), 65536, nullptr, 0,
+                                   platform::SOCKET_NO_WAIT, &sent) == 0) {
+        filled += static_cast<std::size_t>(sent);
+      }
+    } while (filled != before);
+    return filled;
+  }
 };
 
 }  // namespace
@@ -186,18 +203,7 @@ TEST_F(FramingToASlowPeer, AWriteEndsInTimeAndWaitsForItsRest) {
 }
 
 TEST_F(FramingToASlowPeer, APingThatCouldNotLeaveGivesWay) {
-  std::size_t filled = 0;
-  std::size_t before;
-  const string block(65536, 'x');
-  i32 sent = 0;
-  do {  // until the system has moved all that it can to the peer's side
-    platform::sleep_ms(50);
-    before = filled;
-    while (platform::socket_send(rec->sock.socket, block.data(), 65536, nullptr, 0,
-                                 platform::SOCKET_NO_WAIT, &sent) == 0) {
-      filled += static_cast<std::size_t>(sent);
-    }
-  } while (filled != before);
+  const std::size_t filled = fill_output();
   EXPECT_EQ(NiCheck(hdl, 0), NIETIMEOUT);
   std::thread reader([&] {
     peer.receive(filled);
@@ -205,4 +211,16 @@ TEST_F(FramingToASlowPeer, APingThatCouldNotLeaveGivesWay) {
   });
   EXPECT_EQ(write("hello"), 0);
   reader.join();
+}
+
+TEST_F(FramingToASlowPeer, APingThatCannotBeAnsweredDoesNoHarm) {
+  const string ping("NI_PING\0", 8);
+  const std::size_t filled = fill_output();
+  peer.send(message(ping) + message("data"));
+  EXPECT_EQ(read(100), (Result{NIEPING, "", 0}));
+  EXPECT_EQ(read(100), (Result{0, "data", 0}));
+  peer.receive(filled);
+  peer.send(message(ping));
+  EXPECT_EQ(read(100), (Result{NIEPING, "", 0}));
+  EXPECT_EQ(peer.receive(12), message(string("NI_PONG\0", 8)));
 }
