@@ -124,8 +124,10 @@ int DpTrcCStackBare(DpHandle hdl) {
   const trace::LockGuard lock;
   static bool is_first = true;
   if (std::exchange(is_first, false)) unload_mode = kAskProfile;
-  StkDbgSetOutput(trace::resolve(hdl).stream);
-  return StkDbgDump();
+  std::FILE* const outer_output = std::exchange(output, trace::resolve(hdl).stream);
+  StkDbgDump();
+  output = outer_output;  // the trace may close its file
+  return 0;
 }
 
 int StkDbgSetProcess(u32 process_number, void*) {

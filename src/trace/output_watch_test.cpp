@@ -61,13 +61,16 @@ TEST_F(TraceTest, lines_that_match_a_pattern_are_reported) {
 }
 
 TEST_F(TraceTest, callback_may_name_its_pattern_and_close_the_file) {
+  static int calls = 0;
   const DpPatternCallback callback = [](DpHandle hdl, const VEM_UC* pattern) {
+    ++calls;
     DpTrcBare(hdl, u"%s was here", pattern);
     CTrcClose(hdl);
   };
   DpTrcAddPattern(u"error", callback);
   DpTrcAddPattern(u"error", callback);
   DpTrcBare(std::tmpfile(), u"an error");
+  EXPECT_EQ(calls, 1);
   DpTrcClearPatterns();
 }
 
