@@ -1,6 +1,5 @@
 #include "network/buffered_select.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "network/buffered_input.h"
@@ -19,11 +18,6 @@ bool wants_to_write(const NiBufExt* ext) {
 }
 bool wants_to_read(const NiBufExt* ext) {
   return !ext->has_input() && (ext->in_buf || ext->handshake > 0);
-}
-
-void copy_set(const SI_FD_SET* from, SI_FD_SET* to) {
-  to->count = from->count;
-  std::copy_n(from->sockets, from->count, to->sockets);
 }
 
 // Adapts the sets to what the buffered handles in them wait for. *at_once: one of them has an
@@ -118,8 +112,8 @@ i32 NiBufSelect(u32* ready, SI_FD_SET* read_set, SI_FD_SET* write_set,
     }
     // All of it was the layer's own business.
     if (deadline.remaining_ms() == 0) return NIETIMEOUT;
-    copy_set(read_original, read_set);
-    copy_set(write_original, write_set);
+    network::copy_set(*read_original, read_set);
+    network::copy_set(*write_original, write_set);
   }
 }
 

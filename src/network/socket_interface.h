@@ -166,12 +166,14 @@ enum SiFunction : u16 {
 const VEM_UC* SiFuncName(u16 function);
 const VEM_UC* SiOsCallName(u16 function);
 
-// ---- For the files of this interface ---------------------------------------------------------
+// ---- For the other files of the room ---------------------------------------------------------
 namespace network {
 
 // The SiCode that a call answers for an error of the system, whose number the record keeps.
 i32 si_result(SI_SOCK* rec, SiFunction function, i32 error);
 const VEM_UC* last_error_text(i32 last_error);
+
+void copy_set(const SI_FD_SET& from, SI_FD_SET* to);  // only what is in use
 
 void connect_started(const SI_SOCK* sock);
 void forget_connect(const SI_SOCK* sock);

@@ -214,6 +214,11 @@ bool SiFdIsSet(const SI_SOCK* rec, const SI_FD_SET* set) {
   return std::binary_search(set->sockets, end, i64{rec->socket});
 }
 
+void network::copy_set(const SI_FD_SET& from, SI_FD_SET* to) {
+  to->count = from.count;
+  std::copy_n(from.sockets, from.count, to->sockets);
+}
+
 // ---- Waiting ---------------------------------------------------------------------------------
 
 i32 SiSelect(SI_FD_SET* read, SI_FD_SET* write, SI_FD_SET* exceptions, i32 timeout, u32* ready,

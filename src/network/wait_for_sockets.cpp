@@ -43,11 +43,6 @@ void trace_sets(i32 level, const SI_FD_SET* read, const SI_FD_SET* write) {
 }
 
 // ---- Masks -----------------------------------------------------------------------------------
-void copy_set(const SI_FD_SET& from, SI_FD_SET* to) {
-  to->count = from.count;
-  std::copy_n(from.sockets, from.count, to->sockets);
-}
-
 // Both answer false for a handle without socket, which takes no part.
 bool add_sockets(const NiHdlRec& rec, SI_FD_SET* set) {
   if (rec.sock.socket == -1) return false;
@@ -70,7 +65,7 @@ i32 mask_to_set(const NI_MASK_T& mask, SI_FD_SET* set, u32 count) {
   if (thread->last_fds != nullptr && thread->last_socket_changes == socket_changes &&
       std::memcmp(&thread->last_mask, &mask, sizeof mask) == 0) {
     TRACE(3, u"NiTransMask: translate mask (fast)\n");
-    copy_set(*thread->last_fds, set);
+    network::copy_set(*thread->last_fds, set);
     return 0;
   }
   SiFdZero(set);
@@ -83,7 +78,7 @@ i32 mask_to_set(const NI_MASK_T& mask, SI_FD_SET* set, u32 count) {
   });
   if (count < mask.hdl_count) return 0;  // only whole translations are worth keeping
   if (thread->last_fds == nullptr) thread->last_fds = std::make_unique_for_overwrite<SI_FD_SET>();
-  copy_set(*set, thread->last_fds.get());
+  network::copy_set(*set, thread->last_fds.get());
   thread->last_mask = mask;
   thread->last_socket_changes = socket_changes;
   TRACE(3, u"NiTransMask: translate mask (slow)\n");
@@ -113,7 +108,7 @@ struct SelectSide {
     SiFdZero(&ready);
     if (mask == nullptr) TRACE(3, u"NiISelectImpl: empty %s\n", name);
     const i32 rc = mask != nullptr ? NiTransMask(mask, &ready, mask->hdl_count, NI_TO_SOCKETS) : 0;
-    copy_set(ready, &asked);
+    network::copy_set(ready, &asked);
     return rc;
   }
   void end(u32 ready_count) {

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "network/close_and_shutdown.h"
+#include "network/handle_masks.h"
 #include "network/network_handles.h"
 #include "network/test_peer.h"
 #include "platform/platform.h"
@@ -34,8 +35,7 @@ struct ConnectedHandle {
 
 NI_MASK_T mask_of(std::initializer_list<NiHandle> handles) {
   NI_MASK_T mask = {};
-  for (const NiHandle hdl : handles) mask.words[hdl / 32] |= 1u << hdl % 32;
-  mask.hdl_count = static_cast<u32>(handles.size());
+  for (const NiHandle hdl : handles) network::add_handle(&mask, hdl);
   return mask;
 }
 
