@@ -84,8 +84,15 @@ bool is_hand_over(const NiHdlRec* rec, u8 opcode, const u8* data, u32 length) {
   return info.sockets == 1 || info.sockets == 2;
 }
 
+// A partner that asks on and on without reading must not fill the memory with answers.
+bool leaves_answers_unread(const NiHdlRec* rec) {
+  constexpr u32 kMostWaiting = 100;
+  return rec->buf_ext != nullptr && rec->buf_ext->ready_out.size() >= kMostWaiting;
+}
+
 i32 act_on_opcode(NiHdlRec* rec, u8 opcode, const u8* data, u32 length) {
   if (opcode == NIOP_PING) return answer_ping(rec);
+  if (leaves_answers_unread(rec)) return NIEOPCODE;
   if (opcode == NIOP_REQUEST) {
     return answered(NiSendMsg(rec, 0, NIOP_ANSWER, nullptr, 0), u"NiSendMsg");
   }

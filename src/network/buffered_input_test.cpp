@@ -144,6 +144,14 @@ TEST_F(BufferedInput, AnswersOpcodes) {
   EXPECT_EQ(report(), std::pair(0, -13));
 }
 
+TEST_F(BufferedInput, KeepsFewAnswersForWhoDoesNotReadThem) {
+  block_output();
+  for (int i = 0; i < 300; ++i) peer.send(control_message(1));
+  peer.send(message("hello"));
+  EXPECT_EQ(read(), (Input{0, "hello"}));
+  EXPECT_LE(ext->ready_out.size(), 100u);
+}
+
 TEST_F(BufferedInput, TakesConnectionsFromThisHostOnly) {
   const std::string request("\0\0\0\1\0\1", 6);
   const struct {
