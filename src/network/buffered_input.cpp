@@ -197,6 +197,7 @@ i32 read_message(NiBufExt* ext, const platform::Deadline& deadline) {
   const i32 rc = NiIRead(rec, packet->data + packet->len, room, deadline, mode, &read);
   packet->len += read;
   TRACE(3, u"NiBufIn: NIBUF len=%d\n", packet->len);
+  if (mode == RAW_IO && rc == NIETIMEOUT) ext->in_buf.reset();  // the next mode may need another
   if (rc == NIETOO_SMALL) {
     TRACE_ERROR(u"NiBufIn: NIETOO_SMALL with allocated buffer");
     return NI_FAILURE(NIEINTERN, u"");
@@ -241,20 +242,14 @@ i32 filter_input(NiBufExt* ext, const platform::Deadline& deadline) {
 
 // One step towards input: takes what the partner sends, and writes what is ready while it waits.
 i32 move_data(NiBufExt* ext, const platform::Deadline& deadline) {
-  if (!ext->ready_out.empty()) {
-    platform::SocketWait socket = {ext->hdl->sock.socket,
-                                   platform::SOCKET_READABLE | platform::SOCKET_WRITABLE, 0};
-    i32 ready = 0;
-    if (platform::socket_wait({&socket, 1}, deadline.remaining_ms(), &ready) == 0 && ready == 0) {
-      return NIETIMEOUT;
-    }
-    if ((socket.ready & platform::SOCKET_WRITABLE) != 0) {
-      const i32 rc = NiBufOut(ext, 0);
-      if (rc != 0 && rc != NIETIMEOUT) return rc;
-    }
-    if (socket.ready == platform::SOCKET_WRITABLE) return 0;
-  }
-  return NiBufIn(ext, deadline);
+  if (ext->ready_out.empty()) return NiBufIn(ext, deadline);
+  NiHdlRec* const rec = ext->hdl;
+  i32 rc =
+      NiIPeek(NiRecToHdl(rec), &rec->sock, SI_PEEK_READ | SI_PEEK_WRITE, deadline.remaining_ms());
+  if (rc != 0) return rc;
+  rc = NiBufOut(ext, 0);
+  if (rc == 0 || rc == NIETIMEOUT) rc = NiBufIn(ext, 0);
+  return rc == NIETIMEOUT ? 0 : rc;
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "network/buffered_input.h"
 
+#include <csignal>
 #include <thread>
 
 #include "network/buffered_test_fixture.h"
@@ -202,6 +203,30 @@ TEST_F(BufferedInput, MovesOutputWhileItWaits) {
   });
   EXPECT_EQ(read(), (Input{0, "answer"}));
   partner.join();
+}
+
+TEST_F(BufferedInput, MovesOutputAfterASignal) {
+  struct sigaction action = {};
+  action.sa_handler = [](int) {};
+  sigaction(SIGUSR1, &action, nullptr);
+  block_output();
+  std::thread partner([this, reader = pthread_self()] {
+    platform::sleep_ms(50);
+    pthread_kill(reader, SIGUSR1);
+    platform::sleep_ms(50);
+    EXPECT_TRUE(peer.receive(big.size() + 4) == message(big));
+    peer.send(message("answer"));
+  });
+  EXPECT_EQ(read(), (Input{0, "answer"}));
+  partner.join();
+}
+
+TEST_F(BufferedInput, ReadsMessagesAfterRawBytes) {
+  ext->talkmode = RAW_IO;
+  EXPECT_EQ(read(0).rc, NIETIMEOUT);
+  ext->talkmode = MESG_IO;
+  peer.send(message(std::string(5000, 'x')));
+  EXPECT_EQ(read(5000, 5000), (Input{0, std::string(5000, 'x')}));
 }
 
 TEST_F(BufferedInput, GoesThroughTheFilter) {
