@@ -50,6 +50,9 @@ NiBufExt* prepare_sets(SI_FD_SET* read_set, SI_FD_SET* write_set, bool* at_once)
       *at_once = true;
       TRACE(3, u"NiBufSelect: PRE: hdl %d deleted fromread-mask (IN_READY)\n", hdl);
     }
+    if (sel_write && ext->handshake > 0 && ext->ready_out.empty()) {
+      SiFdClr(sock, write_set);  // it is the partner's answer that makes it free for the caller
+    }
     if (!sel_write && wants_to_write(ext)) {
       SiFdSet(sock, write_set);
       TRACE(3, u"NiBufSelect: PRE: hdl %d added to write-mask (%s)\n", hdl,
@@ -68,20 +71,42 @@ void report(const SI_SOCK* sock, SI_FD_SET* set, bool ready) {
   ready ? SiFdSet(sock, set) : SiFdClr(sock, set);
 }
 
+void trace_readable(const NiBufExt* ext, bool socket_was_ready) {
+  const NiHandle hdl = NiRecToHdl(ext->hdl);
+  if (ext->has_input()) {
+    TRACE(3, u"Post: hdl %d added to read-mask (IN_READY)\n", hdl);
+  } else if (socket_was_ready) {
+    TRACE(3, u"Post: hdl %d deleted from readmask (%s)\n", hdl, ext->in_buf ? u"IN" : u"FREE");
+  }
+}
+
+void trace_not_writable(const NiBufExt* ext) {
+  const NiHandle hdl = NiRecToHdl(ext->hdl);
+  if (!ext->ready_out.empty() || ext->handshake > 0) {
+    TRACE(3, u"Post: hdl %d deleted from writemask (%s)\n", hdl,
+          !ext->ready_out.empty() ? u"OUT" : u"HANDSHAKE");
+  } else {
+    TRACE(3, u"Post: hdl %d deleted from write-mask (FREE)\n", hdl);
+  }
+}
+
 // Does the layer's own work on a handle whose socket is ready, and leaves in the sets what is there
 // for the caller.
 void work_and_report(NiBufExt* ext, SI_FD_SET* read_set, SI_FD_SET* write_set) {
   const SI_SOCK* const sock = &ext->hdl->sock;
-  const bool can_write = SiFdIsSet(sock, write_set);
-  if (can_write && ext->has_output()) NiBufOut(ext, 0);
-  const i32 rc = SiFdIsSet(sock, read_set) ? NiBufIn(ext, 0) : 0;
+  const bool socket_writable = SiFdIsSet(sock, write_set);
+  const bool socket_readable = SiFdIsSet(sock, read_set);
+  if (socket_writable && ext->has_output()) NiBufOut(ext, 0);
+  const i32 rc = socket_readable ? NiBufIn(ext, 0) : 0;
 
   // A failed accept is kept nowhere: the caller's own accept meets it.
   const bool can_read = ext->has_input() || (rc != 0 && rc != NIETIMEOUT);
-  const bool failed = ext->bufstat == NIBUF_ERR;
-  const bool free_to_write = can_write && ext->ready_out.empty() && ext->handshake == 0;
+  const bool can_write = ext->bufstat == NIBUF_ERR ||
+                         (socket_writable && ext->ready_out.empty() && ext->handshake == 0);
+  trace_readable(ext, socket_readable);
+  if (socket_writable && !(ext->sel_write && can_write)) trace_not_writable(ext);
   report(sock, read_set, ext->sel_read && can_read);
-  report(sock, write_set, ext->sel_write && (failed || free_to_write));
+  report(sock, write_set, ext->sel_write && can_write);
 }
 
 }  // namespace

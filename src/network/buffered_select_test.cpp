@@ -79,6 +79,21 @@ TEST_F(BufferedSelect, MovesOutputUnseen) {
   EXPECT_FALSE(ext->has_output());
 }
 
+TEST_F(BufferedSelect, SleepsWhileAHandshakeHoldsOutputBack) {
+  NiBufHandshake(ext, true);
+  const auto time_used = [] {
+    i64 system = 0;
+    i64 user = 0;
+    platform::thread_times(&system, &user);
+    return system + user;
+  };
+  const i64 before = time_used();
+  EXPECT_EQ(select("w", 200), "timeout");
+  EXPECT_LT(time_used() - before, 20'000);
+  NiBufHandshake(ext, false);
+  EXPECT_EQ(select("w", 5000), "w");
+}
+
 TEST_F(BufferedSelect, ReportsAnErrorAsAsked) {
   peer.close();
   EXPECT_EQ(select("r", 5000), "r");
