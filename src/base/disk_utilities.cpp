@@ -14,9 +14,11 @@
 
 namespace {
 
+// Up to the first backslash behind the drive, or behind the server and its share.
 std::u16string root_of(std::u16string_view path) {
-  std::size_t end = path.find(u'\\');
-  if (path.starts_with(u"\\\\")) end = path.find(u'\\', path.find(u'\\', 2) + 1);
+  const bool names_server = path.starts_with(u"\\\\");
+  std::size_t end = path.find(u'\\', names_server ? 2 : 0);
+  if (names_server && end != path.npos) end = path.find(u'\\', end + 1);
   return std::u16string(path.substr(0, end == path.npos ? end : end + 1));
 }
 

@@ -53,7 +53,7 @@ TEST(GuardedMemory, SharedBlocksLiveAsLongAsTheirUsers) {
   EXPECT_EQ(NTShmAttach(&first, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_NOT_FOUND);
   ASSERT_EQ(NTShmCreate(&first, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_OK);
   EXPECT_EQ(NTShmCreate(&second, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_EXISTS);
-  EXPECT_EQ(NTShmAttach(&second, name.c_str(), 2 * page, MEM_READ_WRITE, 0), SHM_NOT_FOUND);
+  EXPECT_EQ(NTShmAttach(&second, name.c_str(), 2 * page, MEM_READ_WRITE, 0), SHM_FAILED);
   ASSERT_EQ(NTShmAttach(&second, name.c_str(), 72, MEM_READ_ONLY, 0), SHM_OK);
   first.usable[5] = 9;
   EXPECT_EQ(second.usable[5], 9);

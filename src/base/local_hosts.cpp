@@ -98,7 +98,8 @@ i32 NTGetShortHostName(VEM_UC* short_name, const VEM_UC* name) {
                                 &canonical) != 0) {
     return 0;
   }
-  const std::u16string text = text_from_system(canonical.name.substr(0, canonical.name.find('.')));
+  std::u16string text = text_from_system(canonical.name.substr(0, canonical.name.find('.')));
+  text.resize(std::min(text.size(), kShortHostName - 1));
   memcpyU16(short_name, text.c_str(), text.size() + 1);
   return 1;
 }

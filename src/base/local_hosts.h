@@ -20,5 +20,7 @@ void NTHostentFree(platform::HostEntry* host);
 // when there is no such host, and for a name of more than 255 bytes; else a copy for NTHostentFree.
 platform::HostEntry* NTGetHostByNameTimeout(const VEM_UC* name, u32 milliseconds);
 
-// The canonical name of a host up to its first '.'. 1, or 0 when it cannot be had in 4 seconds.
+// The canonical name of a host up to its first '.', in a buffer of kShortHostName units. 1, or 0
+// when it cannot be had in 4 seconds.
+constexpr std::size_t kShortHostName = 64;
 i32 NTGetShortHostName(VEM_UC* short_name, const VEM_UC* name);

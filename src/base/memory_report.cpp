@@ -42,15 +42,14 @@ void print_figures(std::FILE* stream, const VEM_UC* format, const Figure (&figur
 }
 
 void print_heap(std::FILE* stream, const VEM_UC* format) {
-  u32 total, region, uncommitted, busy, moveable, dde_shared;
-  NTHeapSummary(&total, &region, &uncommitted, &busy, &moveable, &dde_shared);
+  const platform::HeapFigures heap = platform::heap_figures();
   print_figures(stream, format,
-                {{u"Total heap size", total / 1024},
-                 {u"Virtual memory regions", region / 1024},
-                 {u"Uncommitted heap memory", uncommitted / 1024},
-                 {u"Allocated heap memory", busy / 1024},
-                 {u"Moveable heap memory", moveable / 1024},
-                 {u"DDE shared heap memory", dde_shared / 1024}});
+                {{u"Total heap size", kilobytes(heap.taken)},
+                 {u"Virtual memory regions", kilobytes(heap.taken)},
+                 {u"Uncommitted heap memory", 0},
+                 {u"Allocated heap memory", kilobytes(heap.used)},
+                 {u"Moveable heap memory", 0},
+                 {u"DDE shared heap memory", 0}});
 }
 
 }  // namespace
@@ -138,7 +137,7 @@ void NTMemDumpProcesses(std::FILE* stream) {
   }
   if (processes.size() > kMostProcesses) processes.resize(kMostProcesses);
 
-  fprintfU16(stream, u"\nMemory usage of all processes\n-----------------------------\n");
+  fprintfU16(stream, u"\nMemory usage of all processes\n-----------------------------\n\n");
   fprintfU16(stream, kColumns, u"PID", u"Image", u"Instance", u"Work.Set", u"WS Peak",
              u"Priv.Pages", u"PP Peak", u"Pg Fault");
   fprintfU16(stream, kColumns, kRule, kRule, kRule, kRule, kRule, kRule, kRule, kRule);
@@ -167,8 +166,7 @@ void NTHeapDump(std::FILE* stream) {
   fprintfU16(stream, u"|%4.4s|%-16.16s|%10.10s|%10.10s|\n", kRule, kRule, kRule, kRule);
   for (const platform::MemoryRegion& heap : platform::memory_regions()) {
     if (heap.source != "[heap]") continue;
-    fprintfU16(stream, u"|%4d|%016p|%10d|Region    |\n", 0, heap.begin,
-               saturated(heap.end - heap.begin));
+    fprintfU16(stream, u"|%4d|%016p|%10I64d|Region    |\n", 0, heap.begin, heap.end - heap.begin);
   }
   fprintfU16(stream, u"\n%s\n", kLine);
   print_heap(stream, u"%-25.25s : %d K\n");

@@ -152,14 +152,14 @@ TEST(AddressSpace, Reports) {
   ASSERT_EQ(NTModulesLoad(), 1);
   VEM_UC label[kMemoryLabel];
   EXPECT_EQ(NTModuleDescribe(address_of(&constant), label), 1);
-  EXPECT_EQ(std::u16string(label), u"IMAGE[ exe (.rodata) ]");
+  EXPECT_EQ(std::u16string(label), u"IMAGE[ base_tests (.rodata) ]");
 
   const std::string all = written(NTVmDumpAll);
   EXPECT_THAT(all, HasSubstr("|Address         |Size              |State     |"));
-  EXPECT_THAT(all, HasSubstr("IMAGE[ exe "));
+  EXPECT_THAT(all, HasSubstr("IMAGE[ base_tests "));
   const std::string range =
       written([](std::FILE* stream) { NTVmDumpRange(stream, address_of(&constant), 1); });
-  EXPECT_THAT(range, HasSubstr("|Committed |Image     |R         |IMAGE[ exe"));
+  EXPECT_THAT(range, HasSubstr("|Committed |Image     |R         |IMAGE[ base_tests"));
   EXPECT_EQ(std::count(range.begin(), range.end(), '\n'), 7);
 }
 

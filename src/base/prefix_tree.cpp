@@ -85,6 +85,12 @@ void replace(PtBlock* block, PtTree& tree, u32 old_node, u32 new_node) {
   }
 }
 
+// An empty work stack ends with 0, as a free list does.
+void clear_work_stack(PtBlock* block) {
+  *at_offset<u32>(block, block->work_stack) = 0;
+  block->search_top = block->work_stack + 4;
+}
+
 void free_node(PtBlock* block, u32 node) {
   if (node_at(block, node).position == kKeyRecord) {
     give_back(block, &block->free_keys, node);
@@ -140,7 +146,8 @@ i32 PtInit(void* block, const VEM_UC* name, u32 flags, u32 trees, u32 keys, u32 
   add_free_list(sizeof(PtInnerNode), b->inner_capacity, &b->free_inner_slots, &b->free_inners,
                 clear);
   add_free_list(sizeof(PtKeyRecord), keys, &b->free_key_slots, &b->free_keys, nullptr);
-  b->work_stack = b->search_top = offset;
+  b->work_stack = offset;
+  clear_work_stack(b);
   return BT_OK;
 }
 
@@ -306,8 +313,7 @@ i32 PtSearch(PtHandle* handle, const VEM_UC* key, i32 capacity, u32* results, u3
   };
   constexpr u32 kNewSearch = 0xFFFFFFFF;
   if (*continuation == kNewSearch) {
-    *at_offset<u32>(block, block->work_stack) = 0;  // ends the search
-    block->search_top = block->work_stack + 4;
+    clear_work_stack(block);
     push(tree.root);
   }
 

@@ -82,13 +82,14 @@ i32 PtClearTree(PtBlock* block, u32 tree);  // removes all keys; BT_OK
 
 // ---- Keys ------------------------------------------------------------------------------------
 // *record is the offset of the key's record, by which it is deleted and its data found.
-i32 PtInsert(PtHandle* handle, const VEM_UC* key, const void* data, u32* record);  // BT_OK, BT_FULL
-                                                                                   // BT_KEY_PRESENT
-i32 PtDelete(PtHandle* handle, u32 record);                    // BT_OK or BT_NOT_FOUND
-i32 PtFind(PtHandle* handle, const VEM_UC* key, u32* record);  // the same; exact
+// Insert answers BT_OK, BT_FULL or BT_KEY_PRESENT; the other two BT_OK or BT_NOT_FOUND.
+i32 PtInsert(PtHandle* handle, const VEM_UC* key, const void* data, u32* record);
+i32 PtDelete(PtHandle* handle, u32 record);
+i32 PtFind(PtHandle* handle, const VEM_UC* key, u32* record);  // without wildcards
 
 // All records whose keys match; BT_OK. A search begins with *continuation 0xFFFFFFFF. While it
-// comes back as 1, further calls with it bring further results; 0 is the end. One search at a time.
+// comes back as 1, further calls with it bring further results; 0 is the end. A block has one
+// search at a time, and its keys stay as they are until the end.
 i32 PtSearch(PtHandle* handle, const VEM_UC* key, i32 capacity, u32* results, u32* count,
              u32* continuation);
 

@@ -126,8 +126,8 @@ u64 NTMicroSleep(u64 microseconds) {
 
 // ---- Settings and names ----------------------------------------------------------------------
 
-void NTReportEvent(const VEM_UC* text, u16 /*type*/) {
-  platform::log_error("VEMxxxxx", system_name(text).c_str());
+void NTReportEvent(const VEM_UC* text, u16 type) {
+  platform::log_event(platform::EventType{type}, "VEMxxxxx", system_name(text).c_str());
 }
 
 i32 NTGetDbmsKind() {

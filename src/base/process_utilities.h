@@ -29,7 +29,7 @@ u64 NTMicroSleep(u64 microseconds);  // the time it took
 
 // ---- Settings and names ----------------------------------------------------------------------
 i32 NTGetDbmsKind();  // as DBMS_TYPE says at the first call: 0 mss, 1 db2 or db6, 2 ora, inf or ada
-void NTReportEvent(const VEM_UC* text, u16 type);  // to the system's log
+void NTReportEvent(const VEM_UC* text, u16 type);  // a platform::EventType, to the system's log
 inline void NTSetFileMode() {}                     // files have one mode on this system
 
 // The name of an object that all sessions of the system see. Valid until the calling thread's next

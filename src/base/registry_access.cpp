@@ -9,7 +9,8 @@
 namespace {
 
 std::u16string path_of(const VEM_UC* key, const VEM_UC* subkey) {
-  return std::u16string(key) + u'\\' + subkey;
+  const bool is_key_itself = subkey == nullptr || *subkey == 0;
+  return is_key_itself ? key : std::u16string(key) + u'\\' + subkey;
 }
 
 }  // namespace

@@ -79,7 +79,7 @@ void write_startup_trace(i32 level, const char* module, int line, const char* fo
     std::fwrite(text.data(), 1, text.size(), file);
     std::fflush(file);
   }
-  if (level == STARTUP_LOW) platform::log_error("VEM-UNICODE", message);
+  if (level == STARTUP_LOW) platform::log_event(platform::EVENT_ERROR, "VEM-UNICODE", message);
 }
 
 void* nlsui_dlopen(const char* path, const char* kind) {

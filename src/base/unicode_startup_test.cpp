@@ -42,7 +42,7 @@ TEST(StartupTrace, LinesUpWhatFollowsTheMessage) {
 
 TEST(StartupTrace, GoesToAFileAndTheSystemsLogWithoutStandardError) {
   static std::string logged;
-  platform::services.log_error = [](const char* source, const char* text) {
+  platform::services.log_event = [](platform::EventType, const char* source, const char* text) {
     logged += std::string(source) + ": " + text;
   };
   std::filesystem::current_path(testing::TempDir());

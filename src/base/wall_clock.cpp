@@ -143,10 +143,7 @@ bool attach_shared_base() {
   if (missing) result = open(NTShmCreate);
   const bool created = missing && result == SHM_OK;
   if (result == SHM_EXISTS) result = open(NTShmAttach);  // another process was faster
-  if (result != SHM_OK) {
-    shared_block = {};
-    return false;
-  }
+  if (result != SHM_OK) return false;
   base = reinterpret_cast<Base*>(shared_block.usable);
   if (created) set_up_base();
   // Its creator may still be at the first update, or never have come to its end.
@@ -252,8 +249,8 @@ i32 NTHrClockSetInterval(i32 seconds) {
 }
 
 i32 NTHrClockGetBase(i64* time, i64* frequency, i64* counter, i64* next, i64* correction) {
+  NTHrClockInit();
   SectionGuard guard(clock_section);
-  if (base == nullptr) return 1;
   *time = base->time;
   *frequency = base->frequency;
   *counter = base->counter;
@@ -281,7 +278,7 @@ void print_time(std::FILE* stream, const VEM_UC* label, i32 seconds) {
 
 void NTHrClockDump(std::FILE* stream) {
   i64 time, frequency, counter, next, correction;
-  if (NTHrClockGetBase(&time, &frequency, &counter, &next, &correction) != 0) return;
+  NTHrClockGetBase(&time, &frequency, &counter, &next, &correction);
   RstrTimeVal now;
   TimeZoneOffset zone;
   NTHrClockGetTime(&now, &zone);

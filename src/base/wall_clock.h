@@ -20,7 +20,7 @@ i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance);
 i32 NTHrClockSetInterval(i32 seconds);  // an hour at first; answers 0
 
 // The base: its time and the correction in microseconds, the counter then and its frequency, and
-// the second after which it is taken anew. 0, or 1 before the clock has started.
+// the second after which it is taken anew; answers 0.
 i32 NTHrClockGetBase(i64* time, i64* frequency, i64* counter, i64* next_sync, i64* correction);
 
 void NTHrClockDump(std::FILE* stream);

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <string>
 #include <thread>
 #include <vector>
@@ -49,8 +50,6 @@ class WallClock : public testing::Test {
 }  // namespace
 
 TEST_F(WallClock, CountsMicrosecondsFromItsBase) {
-  i64 unused;
-  EXPECT_EQ(NTHrClockGetBase(&unused, &unused, &unused, &unused, &unused), 1);
   EXPECT_EQ(now(), kStart + 1000);  // the first millisecond stands still
   pass(999);
   EXPECT_EQ(now(), kStart + 1000);
@@ -101,16 +100,16 @@ TEST_F(WallClock, CanBeSharedByProcesses) {
   std::FILE* const stream = std::tmpfile();
   EXPECT_EQ(NTMemBlockDump(stream), MEM_BLOCK_OK);
   std::fclose(stream);
+  // The clock keeps its memory to the end of the process, and the system beyond.
+  EXPECT_TRUE(std::filesystem::remove("/dev/shm/VEM_HIGH_RES_TIME_" + number + "_07"));
 }
 
 TEST_F(WallClock, Dump) {
   platform::set_environment("TZ", "CET-1");
   tzset();
-  std::FILE* const stream = std::tmpfile();
-  NTHrClockDump(stream);
-  EXPECT_EQ(std::ftell(stream), 0);
   now();
   pass(5000);
+  std::FILE* const stream = std::tmpfile();
   NTHrClockDump(stream);
   std::rewind(stream);
   std::string text(1000, '\0');

@@ -23,8 +23,8 @@ struct SharedMemory {
   u64 size = 0;
   i32 descriptor = -1;
 };
-// 0, SYS_ALREADY_EXISTS or SYS_FILE_NOT_FOUND, which also stands for memory that is smaller than
-// asked for; SYS_ACCESS_DENIED for everything else. New memory is cleared.
+// 0, SYS_ALREADY_EXISTS or SYS_FILE_NOT_FOUND; SYS_ACCESS_DENIED for everything else, such as
+// memory of another user or less than asked for. New memory is cleared.
 i32 create_shared_memory(const char* name, u64 size, SharedMemory* memory);
 i32 open_shared_memory(const char* name, u64 size, SharedMemory* memory);
 bool close_shared_memory(const char* name, const SharedMemory& memory);

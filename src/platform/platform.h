@@ -67,6 +67,8 @@ struct ServiceEntry {
   std::string protocol;
 };
 
+enum EventType : u16 { EVENT_ERROR = 1, EVENT_WARNING = 2, EVENT_INFORMATION = 4 };
+
 struct HeapFigures {  // in bytes
   u64 taken;          // from the system
   u64 used;           // by the program
@@ -87,7 +89,7 @@ struct Services {
   i32 (*service_by_name)(const char* name, const char* protocol, ServiceEntry* entry);
   i32 (*service_by_port)(u16 port, const char* protocol, ServiceEntry* entry);
   bool (*own_host_name)(std::string* name);
-  void (*log_error)(const char* source, const char* text);  // to the system's log
+  void (*log_event)(EventType type, const char* source, const char* text);  // to the system's log
   bool (*ask_process)(const char* name, std::span<const u8> request, std::span<u8> answer);
   HeapFigures (*heap_figures)();
 };
@@ -140,7 +142,7 @@ i32 set_process_niceness(u32 process, i32 niceness);  // -20 to 19, which waits 
 bool set_console_echo(bool on);                       // answers how it was; false without a console
 
 // Asks another process of the same user, which listens under that name: sends the whole request and
-// fills the whole answer. false at once when nobody listens.
+// fills the whole answer. false at once when nobody listens, and when nothing comes for 5 seconds.
 inline bool ask_process(const char* name, std::span<const u8> request, std::span<u8> answer) {
   return services.ask_process(name, request, answer);
 }
@@ -197,7 +199,9 @@ inline i32 service_by_port(u16 port, const char* protocol, ServiceEntry* entry) 
 inline bool own_host_name(std::string* name) { return services.own_host_name(name); }
 
 // ---- The system's log ------------------------------------------------------------------------
-inline void log_error(const char* source, const char* text) { services.log_error(source, text); }
+inline void log_event(EventType type, const char* source, const char* text) {
+  services.log_event(type, source, text);
+}
 
 // ---- Error numbers ---------------------------------------------------------------------------
 i32 runtime_error(i32 system_errno);                // as platform/error_numbers.h has it

@@ -40,8 +40,16 @@ class Object {
  public:
   // The descriptor is closed with the object; -1: there is none.
   Object(const char* name, int descriptor) : name_(path_of(name)), descriptor_(descriptor) {}
+  // -1 and errno. Another user's object is refused before its lock can hold anybody up.
   static int open(const char* name, int flags) {
-    return shm_open(path_of(name).c_str(), flags | O_RDWR, 0600);
+    const int descriptor = shm_open(path_of(name).c_str(), flags | O_RDWR, 0600);
+    struct stat status;
+    if (descriptor < 0 || (fstat(descriptor, &status) == 0 && status.st_uid == geteuid())) {
+      return descriptor;
+    }
+    close(descriptor);
+    errno = EACCES;
+    return -1;
   }
   ~Object() {
     if (descriptor_ >= 0) close(descriptor_);
@@ -60,8 +68,9 @@ class Object {
 
   i32 map(u64 size, SharedMemory* memory) {
     struct stat status;
-    if (fstat(descriptor_, &status) != 0 || status.st_uid != geteuid()) return SYS_ACCESS_DENIED;
-    if (static_cast<u64>(status.st_size) < size) return SYS_FILE_NOT_FOUND;
+    const bool holds_all =
+        fstat(descriptor_, &status) == 0 && static_cast<u64>(status.st_size) >= size;
+    if (!holds_all) return SYS_ACCESS_DENIED;
     void* const address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor_, 0);
     if (address == MAP_FAILED) return SYS_ACCESS_DENIED;
     *memory = {address, size, descriptor_};

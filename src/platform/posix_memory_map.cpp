@@ -3,6 +3,7 @@
 #include <malloc.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -46,7 +47,9 @@ std::vector<LoadedModule> loaded_modules() {
     return 0;
   };
   dl_iterate_phdr(add, &modules);
-  if (!modules.empty()) modules.front().path = "/proc/self/exe";
+  std::error_code error;
+  const auto program = std::filesystem::read_symlink("/proc/self/exe", error);
+  if (!modules.empty()) modules.front().path = program;  // which the list leaves empty
   return modules;
 }
 

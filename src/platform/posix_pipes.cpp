@@ -15,6 +15,13 @@ namespace {
 
 struct Socket {
   int descriptor = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  Socket() {
+    // The other process may have been stopped, or hang.
+    constexpr timeval kLongestWait = {.tv_sec = 5, .tv_usec = 0};
+    for (int direction : {SO_SNDTIMEO, SO_RCVTIMEO}) {
+      setsockopt(descriptor, SOL_SOCKET, direction, &kLongestWait, sizeof kLongestWait);
+    }
+  }
   ~Socket() {
     if (descriptor >= 0) close(descriptor);
   }

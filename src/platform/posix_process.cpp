@@ -40,8 +40,11 @@ std::vector<std::string> process_arguments() {
   return arguments;
 }
 
-void posix_log_error(const char* source, const char* text) {
-  syslog(LOG_USER | LOG_ERR, "%s: %s", source, text);
+void posix_log_event(EventType type, const char* source, const char* text) {
+  const int priority = type == EVENT_ERROR     ? LOG_ERR
+                       : type == EVENT_WARNING ? LOG_WARNING
+                                               : LOG_INFO;
+  syslog(LOG_USER | priority, "%s: %s", source, text);
 }
 
 void system_info(SystemInfo* info) {

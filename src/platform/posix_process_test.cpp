@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -48,4 +50,22 @@ TEST(SharedMemory, OfADeadProcessIsForgotten) {
   ASSERT_EQ(platform::create_shared_memory(name.c_str(), 100, &memory), 0);
   EXPECT_EQ(*static_cast<const u8*>(memory.address), 0);
   EXPECT_TRUE(platform::close_shared_memory(name.c_str(), memory));
+}
+
+// Anybody may create an object under a name that others will ask for, and keep its lock.
+TEST(SharedMemory, OfAnotherUserIsRefusedAtOnce) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
+  const std::string name = "foreign_memory_" + std::to_string(platform::process_number());
+  const std::string path = "/dev/shm/" + name;
+  constexpr uid_t kOther = 65534;
+  const int foreign = open(path.c_str(), O_CREAT | O_EXCL | O_RDWR, 0666);
+  ASSERT_GE(foreign, 0);
+  ASSERT_EQ(ftruncate(foreign, 100), 0);
+  ASSERT_EQ(fchown(foreign, kOther, kOther), 0);
+  ASSERT_EQ(flock(foreign, LOCK_EX), 0);
+  platform::SharedMemory memory;
+  EXPECT_EQ(platform::create_shared_memory(name.c_str(), 100, &memory), SYS_ACCESS_DENIED);
+  EXPECT_EQ(platform::open_shared_memory(name.c_str(), 100, &memory), SYS_ACCESS_DENIED);
+  close(foreign);
+  unlink(path.c_str());
 }

@@ -19,7 +19,7 @@ i32 posix_host_by_address(const void* address, i32 length, i32 family, HostEntry
 i32 posix_service_by_name(const char* name, const char* protocol, ServiceEntry* entry);
 i32 posix_service_by_port(u16 port, const char* protocol, ServiceEntry* entry);
 bool posix_own_host_name(std::string* name);
-void posix_log_error(const char* source, const char* text);
+void posix_log_event(EventType type, const char* source, const char* text);
 bool posix_ask_process(const char* name, std::span<const u8> request, std::span<u8> answer);
 HeapFigures posix_heap_figures();
 
