@@ -141,31 +141,38 @@ i32 allocate_input(NiBufExt* ext, i32 length) {
   return NiBufCallAlloc(ext, ext->in_buf.variable(), length, kInputLabel);
 }
 
-// While NiBufRead waits, a message that its caller has room for goes there without a copy.
-void lend_buffer(NiBufExt* ext, void* buffer, i32 size) {
-  u8* const start = static_cast<u8*>(buffer);
-  ext->reader = {.data = start,
-                 .start = start,
-                 .size = std::min(size, NIBUF_MAXALLOC),
-                 .kind = NI_PACKET_WRAPPED,
-                 .ref_count = 1,
-                 .release = [](NiBufPacket**) {}};
-}
-
-// Afterwards, what came of an incomplete message moves to a packet of its own.
-void take_buffer_back(NiBufExt* ext) {
-  NiBufPacket* const reader = &ext->reader;
-  reader->size = 0;
-  if (ext->in_buf.get() != reader) return;
-  ext->in_buf.reset();
-  const i32 rc = allocate_input(ext, reader->len + static_cast<i32>(ext->hdl->bytes_to_read));
-  if (rc != 0) {
-    NiBufErr(ext, rc);
-    return;
+// Lends a reader's buffer to the handle while the reader waits: a message that fits goes straight
+// there. What has come of an incomplete one moves to a packet of its own in the end.
+class LentBuffer {
+ public:
+  LentBuffer(NiBufExt* ext, void* buffer, i32 size) : ext_(ext) {
+    u8* const start = static_cast<u8*>(buffer);
+    ext->reader = {.data = start,
+                   .start = start,
+                   .size = std::min(size, NIBUF_MAXALLOC),
+                   .kind = NI_PACKET_WRAPPED,
+                   .ref_count = 1,
+                   .release = [](NiBufPacket**) {}};
   }
-  ext->in_buf->len = reader->len;
-  std::memcpy(ext->in_buf->data, reader->data, static_cast<u32>(reader->len));
-}
+  ~LentBuffer() {
+    const NiBufPacket& part = ext_->reader;
+    ext_->reader.size = 0;
+    if (ext_->in_buf.get() != &part) return;
+    ext_->in_buf.reset();
+    const i32 rc = allocate_input(ext_, part.len + static_cast<i32>(ext_->hdl->bytes_to_read));
+    if (rc != 0) {
+      NiBufErr(ext_, rc);
+      return;
+    }
+    ext_->in_buf->len = part.len;
+    std::memcpy(ext_->in_buf->data, part.data, static_cast<u32>(part.len));
+  }
+  LentBuffer(const LentBuffer&) = delete;
+  LentBuffer& operator=(const LentBuffer&) = delete;
+
+ private:
+  NiBufExt* ext_;
+};
 
 // Reads into in_buf as much as there is. 0: in_buf holds a whole message.
 i32 read_message(NiBufExt* ext, const platform::Deadline& deadline) {
@@ -306,9 +313,8 @@ i32 NiBufWait(NiBufExt* ext, const platform::Deadline& deadline, i32 direction) 
 i32 NiBufRead(NiBufExt* ext, void* buffer, i32 size, i32 timeout, i32* read) {
   TRACE(3, u"\nNiBufRead starting\n");
   if (!ext->has_input()) {
-    lend_buffer(ext, buffer, size);
+    const LentBuffer lent(ext, buffer, size);
     NiBufWait(ext, timeout, 1);
-    take_buffer_back(ext);
   }
   if (read != nullptr) *read = 0;
   if (const i32 rc = NiBufCheckErr(ext, 1); rc != 0) return rc;

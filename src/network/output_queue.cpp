@@ -54,6 +54,7 @@ i32 NiBufWrite(NiBufExt* ext, const void* buffer, i32 length, i32 timeout, i32* 
   if (written == nullptr) written = &unwanted;
   *written = 0;
   if (length < 0) return NI_FAILURE(NIEINVAL, u"NiBufWrite: buflen < 0");
+  if (buffer == nullptr && length != 0) return NI_FAILURE(NIEINVAL, u"NiBufWrite: no buffer");
   if (const i32 rc = NiBufCheckErr(ext, 2); rc != 0) return rc;
 
   // Control messages pass the user's queue and the filter.

@@ -36,6 +36,7 @@ TEST_F(OutputQueue, PassesMessagesOnAtOnce) {
   EXPECT_EQ(NiBufSend(hdl, second.variable(), 0), 0);
   EXPECT_FALSE(second);
   EXPECT_EQ(peer.receive(14), message("abc") + message("def"));
+  EXPECT_EQ(NiWrite(hdl, nullptr, 100, 0, nullptr), NIEINVAL);
 }
 
 TEST_F(OutputQueue, KeepsWhatTheSocketDoesNotTake) {
