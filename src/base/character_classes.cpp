@@ -146,7 +146,7 @@ bool open_collator() {
   void* library = open_icu_collation_library(ZOP_ICU_DIRECTORY);
   void* functions[std::size(kFunctions)];
   if (library == nullptr || !bind_icu_functions(library, kFunctions, functions)) {
-    STARTUP_TRACE(STARTUP_LOW, "%s is closed again", "libicui18n.so." ZOP_ICU_RELEASE);
+    STARTUP_TRACE(STARTUP_LOW, "%s is closed again", nlsui_getIcuLibRecord()->collation_library);
     if (library != nullptr) nlsui_dlclose(library);
     return false;
   }
@@ -162,13 +162,21 @@ bool open_collator() {
   return true;
 }
 
+void trace_and_start(const char* function) {
+  if (state == kStarted) return;
+  nlsui_getInitTraceLevel();
+  STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "%s() was called", function);
+  nlsui_startIcu();
+}
+
 }  // namespace
 
-void initIcuInSharedLib() {
+void initIcuInSharedLib() { trace_and_start("initIcuInSharedLib"); }
+void loadIcu() { trace_and_start("loadIcu"); }
+
+void nlsui_startIcu() {
   StartState expected = kIdle;
   if (!state.compare_exchange_strong(expected, kStarting)) return;
-  nlsui_getInitTraceLevel();
-  STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "initIcuInSharedLib() was called");
   start_icu();
   state = kStarted;
 }

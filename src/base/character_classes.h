@@ -36,8 +36,10 @@ inline bool isxdigitU16(i32 ch) {  // ASCII digits alone
   return (ch >= u'0' && ch <= u'9') || (ch >= u'A' && ch <= u'F') || (ch >= u'a' && ch <= u'f');
 }
 
-// Starts ICU, once in a process. Every question does so by itself.
+// Start ICU, once in a process. Every question does so by itself, through the first of them.
 void initIcuInSharedLib();
+void loadIcu();
+void nlsui_startIcu();  // with the start-up trace as it is set now
 
 // Opens an English ICU collator of tertiary strength. Nothing uses it yet.
 void nlsui_initCollation();

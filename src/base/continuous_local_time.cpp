@@ -19,8 +19,8 @@ int dst_window(std::time_t time, std::time_t* start, std::time_t* end) {
   if (time <= kLongestShift) return 0;
   if (time > std::numeric_limits<std::time_t>::max() - kLongestShift) return 0;
 
-  std::time_t low = time - kLongestShift;
-  std::time_t high = time + kLongestShift;
+  const std::time_t low = time - kLongestShift;
+  const std::time_t high = time + kLongestShift;
   std::tm before, after;
   if (ThrLocaltime(&low, &before) == nullptr) return -1;
   if (ThrLocaltime(&high, &after) == nullptr) return -1;
@@ -28,6 +28,17 @@ int dst_window(std::time_t time, std::time_t* start, std::time_t* end) {
   // only the offset tells whether local time repeats.
   const std::time_t shift = before.tm_gmtoff - after.tm_gmtoff;
   if (before.tm_isdst == after.tm_isdst || shift <= 0) return 0;
+  return dst_window_at(time, nullptr, shift, start, end);
+}
+
+int dst_window_at(std::time_t time, const std::tm* /*local*/, std::time_t shift, std::time_t* start,
+                  std::time_t* end) {
+  std::time_t low = time - shift;
+  std::time_t high = time + shift;
+  std::tm before, after;
+  if (ThrLocaltime(&low, &before) == nullptr) return -1;
+  if (ThrLocaltime(&high, &after) == nullptr) return -1;
+  if (before.tm_gmtoff - after.tm_gmtoff != shift) return 0;
 
   while (high - low > 1) {  // `high` becomes the first second of the new offset
     const std::time_t middle = low + (high - low) / 2;
@@ -35,7 +46,6 @@ int dst_window(std::time_t time, std::time_t* start, std::time_t* end) {
     if (ThrLocaltime(&middle, &local) == nullptr) return -1;
     (local.tm_gmtoff == after.tm_gmtoff ? high : low) = middle;
   }
-  if (time < high - shift || time >= high + shift) return 0;
   *start = high - shift;
   *end = high + shift;
   return 1;

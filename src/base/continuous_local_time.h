@@ -29,3 +29,6 @@ std::tm* localtime_copy(const std::time_t* time, std::tm* result);
 // the repeated local time. 1 found, 0 the time's local time does not repeat, -1 no local time.
 int dst_window(std::time_t time, std::time_t* start, std::time_t* end);
 int in_dst_window(std::time_t time);
+// The same where the clock is known to go back by `shift` seconds; `local` is not needed here.
+int dst_window_at(std::time_t time, const std::tm* local, std::time_t shift, std::time_t* start,
+                  std::time_t* end);

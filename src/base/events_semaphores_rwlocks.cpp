@@ -34,6 +34,21 @@ int set_event(ThrEvt* event, bool signalled) {
   return THR_ERR_OK;
 }
 
+// Counts a writer as long as it waits, however its wait ends: it may be killed. The readers that
+// were held back for the last one may share the lock again.
+class WaitingWriter {
+ public:
+  explicit WaitingWriter(ThrRwl& lock) : lock_(lock) { ++lock_.waiting_writers; }
+  ~WaitingWriter() {
+    if (--lock_.waiting_writers == 0 && lock_.count >= 0) lock_.for_readers.notify_all();
+  }
+  WaitingWriter(const WaitingWriter&) = delete;
+  WaitingWriter& operator=(const WaitingWriter&) = delete;
+
+ private:
+  ThrRwl& lock_;
+};
+
 int answer_to_delete() {
   return threads::mode == threads::Mode::kStopped ? THR_ERR_NOT_INIT : THR_ERR_OK;
 }
@@ -93,17 +108,12 @@ int ThrRwlReadLock(ThrRwl* lock, u32 timeout) {
 int ThrRwlWriteLock(ThrRwl* lock, u32 timeout) {
   if (!ThrIsMT()) return THR_ERR_OK;
   std::unique_lock guard(lock->mutex);
-  ++lock->waiting_writers;
-  const bool free =
-      wait_for(lock->for_writers, guard, timeout, [lock] { return lock->count == 0; });
-  --lock->waiting_writers;
-  if (free) {
-    lock->count = -1;
-    return THR_ERR_OK;
+  const WaitingWriter waiting(*lock);
+  if (!wait_for(lock->for_writers, guard, timeout, [lock] { return lock->count == 0; })) {
+    return THR_ERR_TIMEOUT;
   }
-  // The readers that were held back for this writer may share the lock again.
-  if (lock->waiting_writers == 0) lock->for_readers.notify_all();
-  return THR_ERR_TIMEOUT;
+  lock->count = -1;
+  return THR_ERR_OK;
 }
 
 int ThrRwlUnlock(ThrRwl* lock) {

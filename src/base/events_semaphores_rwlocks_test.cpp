@@ -101,4 +101,16 @@ TEST(ReaderWriterLock, AWriterThatGivesUpLetsReadersIn) {
   writer.join();
 }
 
+TEST(ReaderWriterLock, AWriterThatIsKilledLetsReadersIn) {
+  static ThrRwl lock;
+  ThrRwlInit(&lock);
+  ThrRwlReadLock(&lock, 0);
+  const ThrRoutine write = [](void*) { return static_cast<u32>(ThrRwlWriteLock(&lock, 60'000)); };
+  ThrId writer;
+  ThrCreateDefault(write, nullptr, &writer);
+  wait_until([] { return writers_waiting_for(lock) == 1; });
+  EXPECT_EQ(ThrKill(writer), THR_ERR_OK);
+  EXPECT_EQ(ThrRwlReadLock(&lock, 10'000), THR_ERR_OK);
+}
+
 }  // namespace

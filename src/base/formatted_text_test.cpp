@@ -102,6 +102,7 @@ TEST(FormattedText, TextsOfTheOtherWidth) {
   EXPECT_EQ(formatted(u"%S|%6S|%.1S", "a\xC3\xA4", "\xF0\x9F\x98\x80", "abc"),
             u"a\u00E4|    \U0001F600|a");
   EXPECT_EQ(formatted_narrow("%s %S %.1S", "x", u"a\u20AC", u"bc"), "x a\xE2\x82\xAC b");
+  EXPECT_EQ(formatted_narrow("%.3S|%.4S", u"a\u20AC", u"a\u20AC"), "a|a\xE2\x82\xAC");
 }
 
 TEST(FormattedText, BoundedBuffers) {
@@ -188,6 +189,15 @@ TEST_F(FormattedStream, TextsMayLieAnywhere) {
   }
   EXPECT_EQ(content(), expected);
 }
+
+#ifndef __SANITIZE_ADDRESS__  // it comes with a check that objects to such addresses everywhere
+TEST_F(FormattedStream, TextsMayLieAtOddAddresses) {
+  char bytes[64];
+  const void* const odd = std::memcpy(bytes + 1, u"a name from a message", 44);
+  EXPECT_EQ(fprintfU16(file_, u"%s\u00E4", odd), 22);
+  EXPECT_EQ(content(), "a name from a message\xC3\xA4");
+}
+#endif
 
 TEST_F(FormattedStream, LongTextsKeepTheirOrder) {
   std::string expected;

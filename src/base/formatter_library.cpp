@@ -100,12 +100,13 @@ void nlsui_loadLibu16() {
   bind(library, "vvfscanfU16", &vvfscanfU16);
   bind(library, "getVersionLibu16U16", &get_version);
   bind(library, "setTraceLibu16U16", &set_trace);
-  loaded = true;  // before the level is set, which may come back here
-  nlsui_setTraceLevel();
+  // Marked before the level is set, which may come back here. One of several threads sets it.
+  if (!loaded.exchange(true)) nlsui_setTraceLevel();
 }
 
 void nlsui_initUnicodeLayer() {
-  initIcuInSharedLib();
+  nlsui_getInitTraceLevel();
+  nlsui_startIcu();
   nlsui_loadLibu16();
 }
 

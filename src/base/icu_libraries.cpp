@@ -9,10 +9,8 @@
 namespace {
 
 constexpr char kStartupModule[] = "nlsui_icu";
-constexpr char kRelease[] = ZOP_ICU_RELEASE;
-constexpr char kCommonLibrary[] = "libicuuc.so." ZOP_ICU_RELEASE;
-constexpr char kDataLibrary[] = "libicudata.so." ZOP_ICU_RELEASE;
-constexpr char kCollationLibrary[] = "libicui18n.so." ZOP_ICU_RELEASE;
+constexpr IcuLibRecord kIcu = {ZOP_ICU_RELEASE, ZOP_ICU_RELEASE, "libicuuc.so." ZOP_ICU_RELEASE,
+                               "libicudata.so." ZOP_ICU_RELEASE, "libicui18n.so." ZOP_ICU_RELEASE};
 constexpr char kSearchPath[] = "LD_LIBRARY_PATH";  // what the system's search can be led by
 
 void* open_by_name(const char* library) {
@@ -32,25 +30,32 @@ bool is_there(const char* directory) {
 
 }  // namespace
 
+const char* const* nlsui_getIcuVersionList() {
+  static constexpr const char* kVersions[] = {kIcu.version, nullptr};
+  return kVersions;
+}
+
+const IcuLibRecord* nlsui_getIcuLibRecord() { return &kIcu; }
+
 void* open_icu_common_library(const char* directory) {
-  STARTUP_TRACE(STARTUP_HIGH, "Program is compiled with ICU version %s", kRelease);
-  STARTUP_TRACE(STARTUP_HIGH, "Found compatible version: %s %s %s %s", kRelease, kCommonLibrary,
-                kDataLibrary, kCollationLibrary);
-  if (void* library = open_by_name(kCommonLibrary)) {
-    STARTUP_TRACE(STARTUP_MEDIUM, "Loaded ICU common lib: %s", kCommonLibrary);
+  STARTUP_TRACE(STARTUP_HIGH, "Program is compiled with ICU version %s", kIcu.version);
+  STARTUP_TRACE(STARTUP_HIGH, "Found compatible version: %s %s %s %s", kIcu.version,
+                kIcu.common_library, kIcu.data_library, kIcu.collation_library);
+  if (void* library = open_by_name(kIcu.common_library)) {
+    STARTUP_TRACE(STARTUP_MEDIUM, "Loaded ICU common lib: %s", kIcu.common_library);
     return library;
   }
   if (is_there(directory) && platform::environment("NO_VEM_ICU_PATH") == nullptr) {
     STARTUP_TRACE_PARAGRAPH(STARTUP_MEDIUM, "Search for libicuuc in %s", directory);
     char folder[MAX_PATH_LN];
     char path[MAX_PATH_LN];
-    nlsui_joinPath(directory, kRelease, folder);
+    nlsui_joinPath(directory, kIcu.directory, folder);
     // The common library needs the data library beside it. Some systems look for it in PATH;
     // others look nowhere else when it is loaded already.
     nlsui_setPath(folder);
-    nlsui_joinPath(folder, kDataLibrary, path);
+    nlsui_joinPath(folder, kIcu.data_library, path);
     nlsui_dlopen(path, "ICU");
-    nlsui_joinPath(folder, kCommonLibrary, path);
+    nlsui_joinPath(folder, kIcu.common_library, path);
     void* library = nlsui_dlopen(path, "ICU");
     nlsui_resetPath();
     if (library != nullptr) {
@@ -63,21 +68,21 @@ void* open_icu_common_library(const char* directory) {
                 "   The following files must be in the path described by\n"
                 "   the environment variable \"%s\":\n"
                 "   %s, %s, %s",
-                kSearchPath, kCommonLibrary, kDataLibrary, kCollationLibrary);
+                kSearchPath, kIcu.common_library, kIcu.data_library, kIcu.collation_library);
   return nullptr;
 }
 
 void* open_icu_collation_library(const char* directory) {
-  if (void* library = open_by_name(kCollationLibrary)) {
+  if (void* library = open_by_name(kIcu.collation_library)) {
     STARTUP_TRACE(STARTUP_MEDIUM, "Loaded ICU i18n lib: %s from environment path",
-                  kCollationLibrary);
+                  kIcu.collation_library);
     return library;
   }
   if (is_there(directory)) {
     STARTUP_TRACE_PARAGRAPH(STARTUP_MEDIUM, "Search for libicui18n in %s", directory);
     char path[MAX_PATH_LN];
-    nlsui_joinPath(directory, kRelease, path);
-    nlsui_joinPath(path, kCollationLibrary, path);
+    nlsui_joinPath(directory, kIcu.directory, path);
+    nlsui_joinPath(path, kIcu.collation_library, path);
     if (void* library = nlsui_dlopen(path, "ICU")) {
       STARTUP_TRACE(STARTUP_MEDIUM, "Loaded ICU i18n lib: %s", path);
       return library;
@@ -90,7 +95,7 @@ void* open_icu_collation_library(const char* directory) {
 bool bind_icu_functions(void* library, const char* const* names, std::size_t count,
                         void** addresses) {
   for (std::size_t i = 0; i < count; i++) {
-    const std::string name = std::string(names[i]) + "_" + kRelease;
+    const std::string name = std::string(names[i]) + "_" + kIcu.version;
     addresses[i] = nlsui_dlsym(library, name.c_str(), nullptr);
     if (addresses[i] == nullptr) {
       STARTUP_TRACE(STARTUP_LOW, "symbol load \"%s\" failed", name.c_str());

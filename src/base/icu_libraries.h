@@ -5,6 +5,17 @@
 
 #include <cstddef>
 
+struct IcuLibRecord {
+  const char* version;
+  const char* directory;  // of this release, in a folder with several
+  const char* common_library;
+  const char* data_library;
+  const char* collation_library;
+};
+
+const char* const* nlsui_getIcuVersionList();  // the releases that can be used, then null
+const IcuLibRecord* nlsui_getIcuLibRecord();
+
 // Library handles. A bare name is searched along the system's library path, then `directory` (none
 // when empty) is tried, which has a folder for each release. Null when ICU is not there.
 void* open_icu_common_library(const char* directory);

@@ -10,5 +10,7 @@ inline int NTTimerRead(i64* counter) {
   return 1;
 }
 
+inline int NTTimerQpc(i64* counter) { return NTTimerRead(counter); }
+
 // Counts per second.
 inline void NTTimerFreq(i64* frequency) { *frequency = 10'000'000; }

@@ -1,6 +1,6 @@
 // system_log_stubs.h
-// The system log of a full server, which keeps nothing here, and thin forms of the C library's
-// input and output.
+// The system log and the statistics of a full server, which keep nothing here, and thin forms of
+// the C library's input and output.
 #pragma once
 
 #include <cstdio>
@@ -17,6 +17,12 @@ void RslgTimeStamp(VEM_UC* stamp);
 // The name of a source file in a text like u"@(#) $Id: //src/rslg0.c#1": 8 units padded with
 // blanks in a text of the calling thread, or the rest of the given text when it is longer.
 const VEM_UC* RslgModuleName(const VEM_UC* identification);
+
+// ---- Statistics ------------------------------------------------------------------------------
+inline bool RstrStatActive() { return false; }
+inline void RstrStatBegin(const VEM_UC* /*name*/, i32 /*name_length*/, const VEM_UC* /*text*/,
+                          i32 /*kind*/, u8* /*state*/) {}
+inline void RstrStatEnd(i32 /*result*/, const VEM_UC* /*text*/, i32 /*kind*/, u8* /*state*/) {}
 
 // ---- Input and output ------------------------------------------------------------------------
 // Answers are those of the C library. Counts are bytes, with U16 units.

@@ -98,6 +98,9 @@ using ThrRoutine = u32 (*)(void* argument);
 
 int ThrCreate(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id);
 int ThrCreateDefault(ThrRoutine routine, void* argument, ThrId* id);
+inline int ThrCreate2(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id) {
+  return ThrCreate(attr, routine, argument, id);
+}
 int ThrDetach(ThrId id);
 int ThrKill(ThrId id);                    // acts when the thread reaches a cancellation point
 int ThrGetExitCode(ThrId id, u32* code);  // THR_ERR_STILL_ALIVE while it runs

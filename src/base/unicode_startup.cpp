@@ -35,12 +35,28 @@ std::FILE* trace_file() {
   return file;
 }
 
+std::string formatted(const char* format, va_list arguments) {
+  char message[kMaxMessage + 1];
+  std::vsnprintf(message, sizeof message, format, arguments);
+  return message;
+}
+
 std::string trace_line(std::string line, const char* module, int number) {
   if (trace_level >= STARTUP_MEDIUM && line.size() < kMessageColumns) {
     line.resize(kMessageColumns, ' ');
   }
   return line + " [" + module + " " + std::to_string(number) +
          "] pid = " + std::to_string(platform::process_number()) + "\n";
+}
+
+void write_without_standard_error(i32 level, const std::string& message, const std::string& line) {
+  if (std::FILE* file = trace_file()) {
+    std::fwrite(line.data(), 1, line.size(), file);
+    std::fflush(file);
+  }
+  if (level == STARTUP_LOW) {
+    platform::log_event(platform::EVENT_ERROR, "VEM-UNICODE", message.c_str());
+  }
 }
 
 bool path_changed = false;
@@ -64,22 +80,25 @@ void nlsui_getInitTraceLevel() {
 void write_startup_blank_line() { std::fputc('\n', stderr); }
 
 void write_startup_trace(i32 level, const char* module, int line, const char* format, ...) {
-  char message[kMaxMessage + 1];
   va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(message, sizeof message, format, arguments);
+  const std::string message = formatted(format, arguments);
   va_end(arguments);
 
   const std::string text = trace_line(message, module, line);
   if (platform::is_open(stderr)) {
     std::fwrite(text.data(), 1, text.size(), stderr);
-    return;
+  } else {
+    write_without_standard_error(level, message, text);
   }
-  if (std::FILE* file = trace_file()) {
-    std::fwrite(text.data(), 1, text.size(), file);
-    std::fflush(file);
-  }
-  if (level == STARTUP_LOW) platform::log_event(platform::EVENT_ERROR, "VEM-UNICODE", message);
+}
+
+void nlsui_initMsg(i32 level, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string message = formatted(format, arguments);
+  va_end(arguments);
+  write_without_standard_error(level, message, trace_line(message, kStartupModule, __LINE__));
 }
 
 void* nlsui_dlopen(const char* path, const char* kind) {
@@ -142,7 +161,7 @@ void nlsui_strcpy(char* destination, const char* source, std::size_t n) {
 }
 
 void nlsui_strcat(char* destination, const char* source, std::size_t n) {
-  const std::size_t used = std::strlen(destination);
+  const std::size_t used = strnlen(destination, n);
   const std::size_t size = std::strlen(source) + 1;
   if (used + size > n) {
     STARTUP_TRACE(STARTUP_LOW,

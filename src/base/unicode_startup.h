@@ -40,6 +40,11 @@ void nlsui_getInitTraceLevel();  // reads the environment variable until it is f
                                                        const char* format, ...);
 void write_startup_blank_line();
 
+// What takes a line when standard error is closed: the file, for errors also the system's log.
+[[gnu::format(printf, 2, 3)]] void nlsui_initMsg(i32 level, const char* format, ...);
+// Whether nobody sits before this process: 1 or 0, or -1 when the processes cannot be listed.
+inline int nlsui_isServiceProcess() { return -1; }
+
 // Longest path with its terminator.
 constexpr std::size_t MAX_PATH_LN = 1024;
 

@@ -9,6 +9,7 @@
 
 // The next character; U+FFFD for one above U+FFFF; -1 at the end or for invalid input.
 int fgetcU16(std::FILE* stream);
+inline int getcU16(std::FILE* stream) { return fgetcU16(stream); }
 
 // A line of at most n - 1 units with its newline (CR LF counts as one). Null when there is none, or
 // for invalid input.
@@ -22,7 +23,8 @@ char* gets_sA(char* buffer, std::size_t n);
 // Reads up to size * count units; answers the units stored divided by size.
 std::size_t freadU16(VEM_UC* buffer, std::size_t size, std::size_t count, std::FILE* stream);
 
-int fputcU16(VEM_UC unit, std::FILE* stream);         // the unit, or -1
+int fputcU16(VEM_UC unit, std::FILE* stream);  // the unit, or -1
+inline int putcU16(VEM_UC unit, std::FILE* stream) { return fputcU16(unit, stream); }
 int fputsU16(const VEM_UC* text, std::FILE* stream);  // the number of units, or -1
 int putsU16(const VEM_UC* text);                      // with a newline, which counts
 

@@ -23,7 +23,12 @@ struct AsciiRun {
                                                                     VEM_UC stop) {
   using Units [[gnu::vector_size(16), gnu::may_alias]] = u16;
   using Bytes [[gnu::vector_size(8)]] = u8;
-  const std::size_t before = reinterpret_cast<std::uintptr_t>(text) % sizeof(Units) / sizeof *text;
+  const auto address = reinterpret_cast<std::uintptr_t>(text);
+  if (address % sizeof *text != 0) [[unlikely]] {  // no block begins there: one unit at a time
+    const bool ended = *text - 1U >= 0x7F || *text == stop;
+    return {*text, ended ? 0U : 1U, ended};
+  }
+  const std::size_t before = address % sizeof(Units) / sizeof *text;
   const Units units = *reinterpret_cast<const Units*>(text - before);
   const auto in_bytes = [before](Units lanes) {
     return std::bit_cast<u64>(__builtin_convertvector(lanes, Bytes)) >> (8 * before);

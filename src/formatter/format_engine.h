@@ -22,7 +22,7 @@
 namespace formatter {
 
 // Texts of the other width are converted before they are written. The text may lack its terminator
-// when a precision bounds it.
+// when a precision bounds it, which counts bytes.
 inline std::u16string converted_text(const char* text, std::size_t limit) {
   std::u16string units;
   const auto next_byte = [&] { return limit-- == 0 || *text == 0 ? -1 : static_cast<u8>(*text++); };
@@ -41,9 +41,11 @@ inline std::u16string converted_text(const char* text, std::size_t limit) {
 
 inline std::string converted_text(const VEM_UC* text, std::size_t limit) {
   std::string bytes;
-  for (; limit-- != 0 && *text != 0; text++) {
+  while (bytes.length() < limit && *text != 0) {
     char form[kLongestUnitForm];
-    bytes.append(form, encode_unit(*text, form));
+    const auto length = static_cast<std::size_t>(encode_unit(*text++, form) - form);
+    if (length > limit - bytes.length()) break;  // no form is cut
+    bytes.append(form, length);
   }
   return bytes;
 }

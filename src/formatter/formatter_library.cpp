@@ -100,7 +100,7 @@ void report_format_error(const VEM_UC* format, VEM_UC offender) {
   if (trace_level < kFormatErrorLevel) return;
   const VEM_UC near[] = {offender, 0};
   const std::string text = "Error in format string at or near '" +
-                           formatter::converted_text(near, 1) + "':\n" +
+                           formatter::converted_text(near, SIZE_MAX) + "':\n" +
                            formatter::converted_text(format, SIZE_MAX);
   trace_writer.load()(text.data(), text.length());
 }
