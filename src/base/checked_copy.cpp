@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
+#include "base/utf8_units.h"
+
 namespace {
 
 constexpr VEM_UC kInPlaceOfSurrogate = u'#';
-
-bool is_high_surrogate(VEM_UC unit) { return (unit & 0xFC00) == 0xD800; }
-bool is_low_surrogate(VEM_UC unit) { return (unit & 0xFC00) == 0xDC00; }
 
 }  // namespace
 

@@ -7,6 +7,7 @@
 #include <new>
 #include <string>
 
+#include "base/unicode_messages.h"
 #include "platform/platform.h"
 
 namespace {
@@ -14,14 +15,6 @@ namespace {
 constexpr char kStartupModule[] = "nlsui_startup";
 constexpr std::size_t kMaxMessage = 1024;
 constexpr std::size_t kMessageColumns = 79;  // what follows the message begins in the next column
-
-const struct {
-  const char* name;
-  i32 level;
-} kLevels[] = {{"none", STARTUP_NONE},
-               {"low", STARTUP_LOW},
-               {"medium", STARTUP_MEDIUM},
-               {"high", STARTUP_HIGH}};
 
 std::atomic<i32> trace_level = STARTUP_LOW;
 std::atomic<bool> trace_level_read = false;
@@ -71,9 +64,7 @@ void nlsui_getInitTraceLevel() {
   const char* name = platform::environment("NLSUI_INIT_TRACE_LEVEL");
   if (name == nullptr) return;
   trace_level_read = true;
-  for (const auto& level : kLevels) {
-    if (std::strcmp(name, level.name) == 0) trace_level = level.level;
-  }
+  trace_level = unicode_level_named(name, trace_level);
   STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "NLSUI_INIT_TRACE_LEVEL set to 'high'");
 }
 

@@ -42,7 +42,8 @@ void write_startup_blank_line();
 
 // What takes a line when standard error is closed: the file, for errors also the system's log.
 [[gnu::format(printf, 2, 3)]] void nlsui_initMsg(i32 level, const char* format, ...);
-// Whether nobody sits before this process: 1 or 0, or -1 when the processes cannot be listed.
+// Whether this process is a system service, with nobody to read a message box: 1 or 0, or another
+// number where that cannot be found out, as here.
 inline int nlsui_isServiceProcess() { return -1; }
 
 // Longest path with its terminator.

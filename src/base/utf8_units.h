@@ -88,6 +88,8 @@ i32 decode_utf8(NextByte&& next_byte, Utf8Form* form) {
   return character < 0x110000 ? character : kUtf8Invalid;
 }
 
+constexpr bool is_high_surrogate(u32 unit) { return (unit & 0xFFFFFC00) == 0xD800; }
+constexpr bool is_low_surrogate(u32 unit) { return (unit & 0xFFFFFC00) == 0xDC00; }
 constexpr VEM_UC high_surrogate(i32 character) {
   return static_cast<VEM_UC>(0xD800 + ((character - 0x10000) >> 10));
 }

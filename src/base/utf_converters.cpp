@@ -18,8 +18,6 @@ constexpr u32 kHighestUtf8 = 0x7FFFFFFF;
 // What a form of each length adds to its first byte.
 constexpr u8 kLeadMark[] = {0, 0x00, 0xC0, 0xE0, 0xF0, 0xF8, 0xFC};
 
-constexpr bool is_high_surrogate(u32 unit) { return (unit & 0xFFFFFC00) == 0xD800; }
-constexpr bool is_low_surrogate(u32 unit) { return (unit & 0xFFFFFC00) == 0xDC00; }
 constexpr bool is_control(u32 value) { return value < 0x20 || (value >= 0x7F && value <= 0x9F); }
 
 constexpr int utf8_length(u32 value) {
@@ -144,8 +142,8 @@ bool write(u32 value, VEM_UC** out, const VEM_UC* end) {
     return true;
   }
   if (end - *out < 2) return false;
-  *(*out)++ = static_cast<VEM_UC>(0xD800 + ((value - 0x10000) >> 10));
-  *(*out)++ = static_cast<VEM_UC>(0xDC00 + (value & 0x3FF));
+  *(*out)++ = high_surrogate(static_cast<i32>(value));
+  *(*out)++ = low_surrogate(static_cast<i32>(value));
   return true;
 }
 
