@@ -99,8 +99,9 @@ void work_and_report(NiBufExt* ext, SI_FD_SET* read_set, SI_FD_SET* write_set) {
   if (socket_writable && ext->has_output()) NiBufOut(ext, 0);
   const i32 rc = socket_readable ? NiBufIn(ext, 0) : 0;
 
-  // A failed accept is kept nowhere: the caller's own accept meets it.
-  const bool can_read = ext->has_input() || (rc != 0 && rc != NIETIMEOUT);
+  // A failed accept is kept nowhere: when its client still waits, the caller's own accept meets it.
+  const bool failed = rc != 0 && rc != NIETIMEOUT;
+  const bool can_read = ext->has_input() || (failed && NiIPeekListen(ext->hdl, 0) == 0);
   const bool can_write = ext->bufstat == NIBUF_ERR ||
                          (socket_writable && ext->ready_out.empty() && ext->handshake == 0);
   trace_readable(ext, socket_readable);

@@ -3,8 +3,11 @@
 #include <memory>
 #include <thread>
 
+#include "network/buffered_connect.h"
 #include "network/buffered_input.h"
 #include "network/buffered_test_fixture.h"
+#include "network/handle_masks.h"
+#include "network/network_handles.h"
 #include "network/output_queue.h"
 #include "network/wait_for_sockets.h"
 
@@ -14,6 +17,7 @@ using network_test::BufferedTest;
 using network_test::kPing;
 using network_test::kPong;
 using network_test::message;
+using network_test::TestPeer;
 
 class BufferedSelect : public BufferedTest {
  protected:
@@ -139,6 +143,19 @@ TEST_F(BufferedSelect, SaysWhatToWaitFor) {
   NiBufPollMask(ext, 1, 2, &wait, &ready);
   EXPECT_EQ(wait, 1u);
   EXPECT_EQ(ready, 2u);
+}
+
+// Without a free handle the client is turned away; a caller that then accepts would wait in vain.
+TEST(ListeningWithoutFreeHandles, DoesNotAskToAccept) {
+  ASSERT_EQ(NiInit2(2), 0);  // room for the listening handle alone
+  u16 port = 0;
+  NiHandle hdl = kNoHandle;
+  ASSERT_EQ(NiBuf2Listen(&port, &hdl), 0);
+  const TestPeer client = TestPeer::connected_to(NiHtons(port));
+  NI_MASK_T mask = {};
+  network::add_handle(&mask, hdl);
+  EXPECT_EQ(NiISelectImpl(&mask, nullptr, 50), NIETIMEOUT);
+  EXPECT_TRUE(client.at_end());
 }
 
 }  // namespace
