@@ -85,6 +85,11 @@ i32 set_buffering(NiBufExt* ext, u32 value) {
     TRACE_ERROR(u"NiBufSetParam: invalid bufstat (%d)", value);
     return NI_FAILURE(NIEINVAL, u"NiBufSetParam: invalid bufstat");
   }
+  if (value == 0 && ext->bufstat != NIBUF_ERR && ext->holds_messages()) {
+    // Without what is read or written of a message, all that follow would be misread.
+    TRACE_ERROR(u"NiBufSetParam: hdl %d still holds messages", NiRecToHdl(ext->hdl));
+    return NI_FAILURE(NIEINVAL, u"NiBufSetParam: handle holds messages");
+  }
   TRACE(2, u"NiBufSetParam: hdl %d, bufstat %d\n", NiRecToHdl(ext->hdl), value);
   if (value == 0) {
     NiBufClose(ext);

@@ -90,6 +90,7 @@ struct NiBufExt {
   bool sel_write = false;
 
   bool has_output() const { return !ready_out.empty() || !user_out.empty(); }
+  bool holds_messages() const { return in_buf || in_ready || has_output(); }  // or a part of one
   // Whether the reader gets an answer at once: a message, an event or the connection's error.
   bool has_input() const { return in_ready || event || bufstat == NIBUF_ERR; }
 };

@@ -7,6 +7,7 @@
 namespace {
 
 using network_test::BufferedTest;
+using network_test::message;
 
 class BufferedHandles : public BufferedTest {
  protected:
@@ -25,6 +26,15 @@ TEST_F(BufferedHandles, AreMadeOnce) {
   EXPECT_EQ(rec->buf_ext, nullptr);
   EXPECT_EQ(set(NIHP_BUFFERED, 1), 0);
   EXPECT_NE(rec->buf_ext, nullptr);
+}
+
+TEST_F(BufferedHandles, StayBufferedWhileTheyHoldMessages) {
+  peer.send(message("hello").substr(0, 6));
+  EXPECT_EQ(read(20).rc, NIETIMEOUT);
+  EXPECT_EQ(set(NIHP_BUFFERED, 0), NIEINVAL);
+  peer.send("llo");
+  EXPECT_EQ(read(), (Input{0, "hello"}));
+  EXPECT_EQ(set(NIHP_BUFFERED, 0), 0);
 }
 
 TEST_F(BufferedHandles, KeepTheFirstErrorForTheUser) {

@@ -108,7 +108,7 @@ namespace {
 bool holds_data(const NiHdlRec* rec) {
   const NiBufExt* const ext = rec->buf_ext;
   return rec->bytes_to_read != 0 || rec->bytes_to_write != 0 ||
-         (ext != nullptr && (ext->in_buf || ext->in_ready || ext->event || ext->has_output()));
+         (ext != nullptr && (ext->holds_messages() || ext->event));
 }
 
 NiPassInfo describe(const NiHdlRec* passed, bool mirror) {
