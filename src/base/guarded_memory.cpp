@@ -1,13 +1,13 @@
 #include "base/guarded_memory.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 #include <string>
 
 #include "base/system_names.h"
 #include "base/text16.h"
 #include "platform/error_numbers.h"
+#include "platform/memory.h"
 
 using platform::PageAccess;
 
@@ -81,7 +81,7 @@ i32 NTVmProtect(NTVmBlock* block, u32 protection) { return protect(block, protec
 void* NTVmResize(NTVmBlock* block, u64 size, u32 protection, u32 no_guard) {
   NTVmBlock resized;
   if (NTVmAlloc(&resized, size, MEM_READ_WRITE, no_guard) == nullptr) return nullptr;
-  std::memcpy(resized.usable, block->usable, std::min(size, block->requested_size));
+  std::copy_n(block->usable, std::min(size, block->requested_size), resized.usable);
   NTVmProtect(&resized, protection);
   NTVmFree(block);
   *block = resized;
@@ -89,6 +89,16 @@ void* NTVmResize(NTVmBlock* block, u64 size, u32 protection, u32 no_guard) {
 }
 
 // ---- Shared blocks ---------------------------------------------------------------------------
+
+i32 NTShmMapAtFree(i32 mapping, u64 total_size, u64 usable_size, u32 no_guard, u8** usable,
+                   u8** lower_guard, u8** upper_guard) {
+  void* const view = platform::map_shared_memory(mapping, total_size);
+  if (view == nullptr) return SHM_NO_ROOM;
+  const i32 result = NTShmSetGuards(static_cast<u8*>(view), usable_size, no_guard, usable,
+                                    lower_guard, upper_guard);
+  if (result != SHM_OK) platform::release_memory(view, total_size);
+  return result;
+}
 
 i32 NTShmSetGuards(u8* view_start, u64 usable_size, u32 no_guard, u8** usable, u8** lower_guard,
                    u8** upper_guard) {
@@ -124,28 +134,30 @@ i32 shared_memory_code(i32 error) {
   }
 }
 
-using OpenMapping = i32 (*)(const char* name, u64 size, platform::SharedMemory* memory);
+using OpenMapping = i32 (*)(const char* name, u64 size, i32* mapping);
 
-i32 open_block(OpenMapping open, NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection,
+i32 open_block(OpenMapping open, NTShmBlock* opened, const VEM_UC* name, u64 size, u32 protection,
                u32 no_guard) {
-  *block = {.requested_size = size, .protection = MEM_PROTECTION_UNSET, .no_guard = no_guard};
+  *opened = {};
+  NTShmBlock block = {
+      .requested_size = size, .protection = MEM_PROTECTION_UNSET, .no_guard = no_guard};
   const std::string mapping = mapping_name(name);
-  if (mapping.empty() || strlenU16(name) >= std::size(block->name)) return SHM_FAILED;
-  memcpyU16(block->name, name, strlenU16(name) + 1);
+  if (mapping.empty() || strlenU16(name) >= std::size(block.name)) return SHM_FAILED;
+  memcpyU16(block.name, name, strlenU16(name) + 1);
   u64 pages, total_pages;
-  NTVmSizes(size, no_guard, &pages, &block->usable_size, &total_pages, &block->total_size);
-  if (size == 0 || block->total_size < size) return SHM_FAILED;
+  NTVmSizes(size, no_guard, &pages, &block.usable_size, &total_pages, &block.total_size);
+  if (size == 0 || block.total_size < size) return SHM_FAILED;
 
-  const i32 error = open(mapping.c_str(), block->total_size, &block->mapping);
-  if (error != 0) return shared_memory_code(error);
-  block->view_start = static_cast<u8*>(block->mapping.address);
-  u8* lower_guard;
-  if (NTShmSetGuards(block->view_start, block->usable_size, no_guard, &block->usable, &lower_guard,
-                     &block->upper_guard) != SHM_OK ||
-      NTShmProtect(block, protection == MEM_READ_ONLY ? MEM_READ_ONLY : MEM_READ_WRITE) == 0) {
-    NTShmDetach(block);
-    return SHM_FAILED;
+  i32 result = shared_memory_code(open(mapping.c_str(), block.total_size, &block.mapping));
+  if (result != SHM_OK) return result;
+  result = NTShmMapAtFree(block.mapping, block.total_size, block.usable_size, no_guard,
+                          &block.usable, &block.view_start, &block.upper_guard);
+  if (result != SHM_OK) {
+    platform::close_shared_memory(mapping.c_str(), block.mapping);
+    return result;
   }
+  NTShmProtect(&block, protection == MEM_READ_ONLY ? MEM_READ_ONLY : MEM_READ_WRITE);
+  *opened = block;
   return SHM_OK;
 }
 
@@ -162,9 +174,8 @@ i32 NTShmAttach(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection,
 i32 NTShmProtect(NTShmBlock* block, u32 protection) { return protect(block, protection); }
 
 i32 NTShmDetach(NTShmBlock* block) {
-  if (!platform::close_shared_memory(mapping_name(block->name).c_str(), block->mapping)) {
-    return SHM_NOT_UNMAPPED;
-  }
+  if (!platform::release_memory(block->view_start, block->total_size)) return SHM_NOT_UNMAPPED;
+  platform::close_shared_memory(mapping_name(block->name).c_str(), block->mapping);
   *block = {};
   return SHM_OK;
 }

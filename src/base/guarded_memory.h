@@ -5,7 +5,6 @@
 // threads at once.
 #pragma once
 
-#include "platform/memory.h"
 #include "platform/types.h"
 
 enum MemoryProtection : u32 { MEM_READ_WRITE = 0, MEM_READ_ONLY = 1, MEM_PROTECTION_UNSET = 65535 };
@@ -39,11 +38,12 @@ enum ShmCode : i32 {
   SHM_FAILED = 1,
   SHM_EXISTS = 2,
   SHM_NOT_FOUND = 3,
+  SHM_NO_ROOM = 4,  // in the address space
   SHM_NOT_UNMAPPED = 6,
 };
 
 struct NTShmBlock {
-  platform::SharedMemory mapping;
+  i32 mapping;  // the system's handle
   VEM_UC name[128];
   u8* view_start;
   u8* upper_guard;  // the start without guard pages
@@ -61,6 +61,9 @@ i32 NTShmAttach(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection,
 i32 NTShmDetach(NTShmBlock* block);
 i32 NTShmProtect(NTShmBlock* block, u32 protection);  // as NTVmProtect
 
-// Takes the access away from the first and the last page of a mapping.
+// Makes an open mapping visible and takes the access away from its first and its last page; the
+// second call does the latter alone.
+i32 NTShmMapAtFree(i32 mapping, u64 total_size, u64 usable_size, u32 no_guard, u8** usable,
+                   u8** lower_guard, u8** upper_guard);
 i32 NTShmSetGuards(u8* view_start, u64 usable_size, u32 no_guard, u8** usable, u8** lower_guard,
                    u8** upper_guard);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 
+#include "platform/memory.h"
 #include "platform/platform.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <iterator>
+#include <limits>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -159,12 +160,20 @@ std::size_t NTwcscpyLen(VEM_UC* target, const VEM_UC* source) {
   return length;
 }
 
+namespace {
+
+i32 limited(std::size_t size) {
+  return static_cast<i32>(std::min<std::size_t>(size, std::numeric_limits<i32>::max()));
+}
+
+}  // namespace
+
 void NTwcstombs(char* target, const VEM_UC* source, std::size_t size) {
-  Utf8FromU16Str(target, static_cast<i32>(size), nullptr, source);
+  Utf8FromU16Str(target, limited(size), nullptr, source);
 }
 
 void NTmbstowcs(VEM_UC* target, const char* source, std::size_t size) {
-  U16FromUtf8Str(target, static_cast<i32>(size), nullptr, source);
+  U16FromUtf8Str(target, limited(size), nullptr, source);
 }
 
 void NTSlashToBackslash(VEM_UC* text) { std::replace(text, text + strlenU16(text), u'/', u'\\'); }

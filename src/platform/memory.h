@@ -18,16 +18,13 @@ bool release_memory(void* address, u64 size);
 bool set_page_access(void* address, u64 size, PageAccess access);
 
 // Memory that processes of the same user share. It lives as long as one of them keeps it open.
-struct SharedMemory {
-  void* address = nullptr;
-  u64 size = 0;
-  i32 descriptor = -1;
-};
-// 0, SYS_ALREADY_EXISTS or SYS_FILE_NOT_FOUND; SYS_ACCESS_DENIED for everything else, such as
-// memory of another user or less than asked for. New memory is cleared.
-i32 create_shared_memory(const char* name, u64 size, SharedMemory* memory);
-i32 open_shared_memory(const char* name, u64 size, SharedMemory* memory);
-bool close_shared_memory(const char* name, const SharedMemory& memory);
+// 0 and a handle, SYS_ALREADY_EXISTS or SYS_FILE_NOT_FOUND; SYS_ACCESS_DENIED for everything else,
+// such as memory of another user or less than asked for. New memory is cleared.
+i32 create_shared_memory(const char* name, u64 size, i32* memory);
+i32 open_shared_memory(const char* name, u64 size, i32* memory);
+// Makes it visible, for release_memory. Null: there is no room.
+void* map_shared_memory(i32 memory, u64 size);
+void close_shared_memory(const char* name, i32 memory);
 
 // ---- What there is ---------------------------------------------------------------------------
 struct MemoryRegion {

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <string>
+#include <utility>
 
 #include "platform/error_numbers.h"
 #include "platform/memory.h"
@@ -64,17 +65,18 @@ class Object {
   }
   // false: it was removed meanwhile.
   bool use() const { return flock(descriptor_, LOCK_SH) == 0 && is_linked(); }
-  bool resize(u64 size) const { return ftruncate(descriptor_, static_cast<off_t>(size)) == 0; }
+  // Takes the memory now, so that a lack of it is not noticed by a crash at the first access.
+  bool resize(u64 size) const {
+    return posix_fallocate(descriptor_, 0, static_cast<off_t>(size)) == 0;
+  }
 
-  i32 map(u64 size, SharedMemory* memory) {
+  // Leaves the descriptor, and with it the lock, to the caller.
+  i32 hand_out(u64 size, i32* memory) {
     struct stat status;
     const bool holds_all =
         fstat(descriptor_, &status) == 0 && static_cast<u64>(status.st_size) >= size;
     if (!holds_all) return SYS_ACCESS_DENIED;
-    void* const address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor_, 0);
-    if (address == MAP_FAILED) return SYS_ACCESS_DENIED;
-    *memory = {address, size, descriptor_};
-    descriptor_ = -1;  // the memory's now, with the lock
+    *memory = std::exchange(descriptor_, -1);
     return 0;
   }
 
@@ -91,7 +93,7 @@ class Object {
 
 }  // namespace
 
-i32 create_shared_memory(const char* name, u64 size, SharedMemory* memory) {
+i32 create_shared_memory(const char* name, u64 size, i32* memory) {
   for (;;) {
     Object created(name, Object::open(name, O_CREAT | O_EXCL));
     if (created.is_open()) {
@@ -99,7 +101,7 @@ i32 create_shared_memory(const char* name, u64 size, SharedMemory* memory) {
         created.remove_unless_used();
         return SYS_ACCESS_DENIED;
       }
-      if (created.use()) return created.map(size, memory);
+      if (created.use()) return created.hand_out(size, memory);
     } else {
       if (errno != EEXIST) return SYS_ACCESS_DENIED;
       const Object existing(name, Object::open(name, 0));
@@ -109,17 +111,20 @@ i32 create_shared_memory(const char* name, u64 size, SharedMemory* memory) {
   }
 }
 
-i32 open_shared_memory(const char* name, u64 size, SharedMemory* memory) {
+i32 open_shared_memory(const char* name, u64 size, i32* memory) {
   Object existing(name, Object::open(name, 0));
   if (!existing.is_open()) return errno == ENOENT ? SYS_FILE_NOT_FOUND : SYS_ACCESS_DENIED;
   if (existing.remove_unless_used() || !existing.use()) return SYS_FILE_NOT_FOUND;
-  return existing.map(size, memory);
+  return existing.hand_out(size, memory);
 }
 
-bool close_shared_memory(const char* name, const SharedMemory& memory) {
-  if (munmap(memory.address, memory.size) != 0) return false;
-  Object(name, memory.descriptor).remove_unless_used();
-  return true;
+void* map_shared_memory(i32 memory, u64 size) {
+  void* const address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, memory, 0);
+  return address == MAP_FAILED ? nullptr : address;
+}
+
+void close_shared_memory(const char* name, i32 memory) {
+  Object(name, memory).remove_unless_used();
 }
 
 }  // namespace platform

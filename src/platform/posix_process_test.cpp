@@ -36,11 +36,11 @@ TEST(Process, AllThreadsAreBoundToTheProcessors) {
 
 TEST(SharedMemory, OfADeadProcessIsForgotten) {
   const std::string name = "shared_memory_test_" + std::to_string(platform::process_number());
-  platform::SharedMemory memory;
+  i32 memory;
   const pid_t child = fork();
   if (child == 0) {
     const i32 error = platform::create_shared_memory(name.c_str(), 100, &memory);
-    if (error == 0) *static_cast<u8*>(memory.address) = 1;
+    if (error == 0) *static_cast<u8*>(platform::map_shared_memory(memory, 100)) = 1;
     _exit(error);
   }
   int status = -1;
@@ -48,8 +48,10 @@ TEST(SharedMemory, OfADeadProcessIsForgotten) {
   ASSERT_EQ(status, 0);
   EXPECT_EQ(platform::open_shared_memory(name.c_str(), 100, &memory), SYS_FILE_NOT_FOUND);
   ASSERT_EQ(platform::create_shared_memory(name.c_str(), 100, &memory), 0);
-  EXPECT_EQ(*static_cast<const u8*>(memory.address), 0);
-  EXPECT_TRUE(platform::close_shared_memory(name.c_str(), memory));
+  void* const address = platform::map_shared_memory(memory, 100);
+  EXPECT_EQ(*static_cast<const u8*>(address), 0);
+  EXPECT_TRUE(platform::release_memory(address, 100));
+  platform::close_shared_memory(name.c_str(), memory);
 }
 
 // Anybody may create an object under a name that others will ask for, and keep its lock.
@@ -63,7 +65,7 @@ TEST(SharedMemory, OfAnotherUserIsRefusedAtOnce) {
   ASSERT_EQ(ftruncate(foreign, 100), 0);
   ASSERT_EQ(fchown(foreign, kOther, kOther), 0);
   ASSERT_EQ(flock(foreign, LOCK_EX), 0);
-  platform::SharedMemory memory;
+  i32 memory;
   EXPECT_EQ(platform::create_shared_memory(name.c_str(), 100, &memory), SYS_ACCESS_DENIED);
   EXPECT_EQ(platform::open_shared_memory(name.c_str(), 100, &memory), SYS_ACCESS_DENIED);
   close(foreign);
