@@ -10,6 +10,7 @@
 
 #include "platform/error_numbers.h"
 #include "platform/memory.h"
+#include "platform/posix_descriptors.h"
 
 namespace platform {
 
@@ -53,7 +54,7 @@ class Object {
     return -1;
   }
   ~Object() {
-    if (descriptor_ >= 0) close(descriptor_);
+    if (descriptor_ >= 0) close_descriptor(descriptor_);
   }
   Object(const Object&) = delete;
   Object& operator=(const Object&) = delete;

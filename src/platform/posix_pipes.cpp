@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "platform/platform.h"
+#include "platform/posix_descriptors.h"
 #include "platform/posix_services.h"
 
 namespace platform {
@@ -23,7 +24,7 @@ struct Socket {
     }
   }
   ~Socket() {
-    if (descriptor >= 0) close(descriptor);
+    if (descriptor >= 0) close_descriptor(descriptor);
   }
 };
 

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <string>
 #include <thread>
@@ -48,4 +49,22 @@ TEST(Pipes, AskAProcessOfTheSameUser) {
   close(listener);
   unlink(path.c_str());
   rmdir(directory);
+}
+
+TEST(Pipes, AreClosedWholeInAThreadThatIsKilled) {
+  platform::set_environment("XDG_RUNTIME_DIR", nullptr);  // nobody is reached: closing comes first
+  static std::atomic<bool> killed = false;
+  const platform::ThreadRoutine ask = [](void*) -> u32 {
+    while (!killed) {
+    }
+    u8 byte = 0;
+    return platform::ask_process("VEM1", {&byte, 1}, {&byte, 1}) ? 1 : 2;
+  };
+  const platform::ThreadPointer thread = platform::thread_start(ask, nullptr, 0);
+  EXPECT_TRUE(platform::thread_cancel(*thread));
+  killed = true;
+  platform::thread_wait_any({&thread, 1});
+  u32 code = 0;
+  EXPECT_TRUE(platform::thread_ended(*thread, &code));
+  EXPECT_EQ(code, 2u);
 }

@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "platform/platform.h"
+#include "platform/posix_descriptors.h"
 #include "platform/posix_socket_errors.h"
 #include "platform/sockets.h"
 
@@ -32,7 +33,7 @@ class Descriptor {
     return *this;
   }
   ~Descriptor() {
-    if (number_ != -1) ::close(number_);
+    if (number_ != -1) close_descriptor(number_);
   }
   int get() const { return number_; }
   int release() { return std::exchange(number_, -1); }

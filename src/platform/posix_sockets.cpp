@@ -11,6 +11,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "platform/posix_descriptors.h"
 #include "platform/posix_socket_errors.h"
 #include "platform/sockets.h"
 
@@ -186,7 +187,7 @@ i32 socket_open(u32 family, u32 type, i32 protocol, i32* socket) {
 
 i32 socket_close(i32 socket) {
   // An interrupted call has closed the socket as well; its number may be another's already.
-  return ::close(socket) == 0 || errno == EINTR ? 0 : socket_error(errno);
+  return close_descriptor(socket) == 0 || errno == EINTR ? 0 : socket_error(errno);
 }
 
 i32 socket_set_blocking(i32 socket, bool blocking) {
