@@ -271,6 +271,7 @@ TEST(ScannedText, FailuresAreTold) {
   EXPECT_EQ(sscanfU16(u"", u"%x", &value), -1);
   EXPECT_EQ(sscanfU16(u"  ", u" %2x", &value), -1);
   EXPECT_EQ(sscanfU16(u"xyz", u"%x", &value), 0);
+  EXPECT_EQ(sscanfU16(u"-", u"%x", &value), 0);
   EXPECT_EQ(sscanfU16(u"12 ", u"%x %x", &first, &value), 1);
   EXPECT_EQ(value, 7);
   errno = 0;

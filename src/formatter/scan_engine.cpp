@@ -109,6 +109,7 @@ class ScanRun {
   int run(const VEM_UC* format) {
     while (*format != 0) {
       bool matched = true;
+      start_ = input_.taken();
       if (is_blank(*format)) {
         skip_blanks(input_);
         format++;
@@ -117,7 +118,10 @@ class ScanRun {
       } else {
         format = read_conversion(format + 1, &matched);
       }
-      if (!matched) return input_.peek() == kEnd && !converted_ ? -1 : assigned_;
+      if (!matched) {
+        const bool had_no_input = input_.peek() == kEnd && input_.taken() == start_;
+        return had_no_input && !converted_ ? -1 : assigned_;
+      }
     }
     return assigned_;
   }
@@ -125,72 +129,71 @@ class ScanRun {
  private:
   // Carries out the conversion behind a '%' and answers where it ends.
   const VEM_UC* read_conversion(const VEM_UC* p, bool* matched) {
-    discard_ = *p == '*';
-    if (discard_) p++;
-    width_ = 0;
-    for (; *p >= '0' && *p <= '9'; p++) width_ = std::min<i64>(width_ * 10 + *p - '0', INT_MAX);
-    const bool one_unit = width_ == 0;
-    if (width_ == 0) width_ = INT_MAX;
-    length_ = Length::kDefault;
-    p = read_length(p, &length_);
+    p = read_options(p);
     const VEM_UC letter = *p;
-    if (letter == 0) {
-      *matched = false;
-      return p;
-    }
-    p++;
+    if (letter != 0) p++;
+    if (letter == '[') p = read_set(p);
+    if (width_ == 0) width_ = letter == 'c' ? 1 : INT_MAX;
     if (letter != 'c' && letter != '[' && letter != 'n') skip_blanks(input_);
-    switch (letter) {
-      case 'd':
-      case 'u':
-        *matched = read_whole(10);
-        break;
-      case 'i':
-        *matched = read_whole(0);
-        break;
-      case 'o':
-        *matched = read_whole(8);
-        break;
-      case 'x':
-      case 'X':
-        *matched = read_whole(16);
-        break;
-      case 'e':
-      case 'f':
-      case 'g':
-        *matched = read_floating();
-        break;
-      case 'c':
-        if (one_unit) width_ = 1;
-        *matched = read_units([](i32) { return true; }, false) && (one_unit || width_ == 0);
-        break;
-      case 's':
-        *matched = read_units([](i32 unit) { return !is_blank(unit); }, true);
-        break;
-      case '[': {
-        UnitSet set{p, p, *p == '^'};
-        if (set.inverted) set.begin++;
-        for (set.end = set.begin; *set.end != 0 && (*set.end != ']' || set.end == set.begin);) {
-          set.end++;
-        }
-        p = *set.end == 0 ? set.end : set.end + 1;
-        *matched = read_units([&](i32 unit) { return set.contains(unit); }, true);
-        break;
-      }
-      case 'n':
-        if (!discard_) store_whole(static_cast<u64>(input_.taken()));
-        return p;
-      case '%':
-        *matched = input_.take_if('%');
-        return p;
-      default:
-        *matched = false;
-    }
-    if (*matched) {
+    start_ = input_.taken();
+    *matched = convert(letter);
+    if (*matched && letter != 'n' && letter != '%') {
       converted_ = true;
       if (!discard_) assigned_++;
     }
     return p;
+  }
+
+  // Reads what stands between '%' and the conversion letter, whose place it answers.
+  const VEM_UC* read_options(const VEM_UC* p) {
+    discard_ = *p == '*';
+    if (discard_) p++;
+    width_ = 0;
+    for (; *p >= '0' && *p <= '9'; p++) width_ = std::min<i64>(width_ * 10 + *p - '0', INT_MAX);
+    length_ = Length::kDefault;
+    return read_length(p, &length_);
+  }
+
+  // Reads the set behind a '[' and answers where it ends. A ']' at its start belongs to it.
+  const VEM_UC* read_set(const VEM_UC* p) {
+    set_.inverted = *p == '^';
+    if (set_.inverted) p++;
+    set_.begin = p;
+    while (*p != 0 && (*p != ']' || p == set_.begin)) p++;
+    set_.end = p;
+    return *p == 0 ? p : p + 1;
+  }
+
+  bool convert(VEM_UC letter) {
+    switch (letter) {
+      case 'd':
+      case 'u':
+        return read_whole(10);
+      case 'i':
+        return read_whole(0);
+      case 'o':
+        return read_whole(8);
+      case 'x':
+      case 'X':
+        return read_whole(16);
+      case 'e':
+      case 'f':
+      case 'g':
+        return read_floating();
+      case 'c':  // as many as the width says
+        return read_units([](i32) { return true; }, false) && width_ == 0;
+      case 's':
+        return read_units([](i32 unit) { return !is_blank(unit); }, true);
+      case '[':
+        return read_units([this](i32 unit) { return set_.contains(unit); }, true);
+      case 'n':
+        if (!discard_) store_whole(static_cast<u64>(input_.taken()));
+        return true;
+      case '%':
+        return input_.take_if('%');
+      default:
+        return false;
+    }
   }
 
   // Takes the next unit while the width lasts.
@@ -289,6 +292,8 @@ class ScanRun {
   bool discard_ = false;
   i64 width_ = 0;
   Length length_ = Length::kDefault;
+  UnitSet set_ = {};
+  i32 start_ = 0;  // what had been taken when the last directive began
   bool converted_ = false;
   int assigned_ = 0;
 };
