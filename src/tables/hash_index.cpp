@@ -24,12 +24,6 @@ using OwnedHash = std::unique_ptr<TsvHash, FreeHash>;
 
 TsvHash* index_of(const TABH* table) { return table->body->index.hash; }
 
-TsvHash* index_or_new(TABH* table) {
-  TsvHash*& index = ox_tabhStoreInit(table)->index.hash;
-  if (index == nullptr) index = ox_hsNew(0, table->first_block_lines);
-  return index;
-}
-
 bool is_empty(const TABH* table) { return table == nullptr || table->line_count == 0; }
 
 // ---- Chains -------------------------------------------------------------------------------------
@@ -190,7 +184,7 @@ void ox_hsAddNoHashUpd(TABH* table, u32 n) {
     ox_zenukPar(4, u"%s", u"Session memory");
     ox_zenuk(u"ox_hsAddNoHashUpd", u"ITAB_WRONG_LINE_ALLOC", __LINE__, kSourceId);
   }
-  index_or_new(table);
+  hash_index_of(table);
   ox_hsRehash(table, n);
   for (u32 i = 0; i < n; ++i) take_slot(table);
 }
@@ -226,6 +220,12 @@ TsvHash* ox_hsNew(u32 tag, u32 expected_lines) {
   resize(index.get(), ox_hsSizeFor(expected_lines));
   clear_buckets(index.get(), 0);
   return index.release();
+}
+
+TsvHash* hash_index_of(TABH* table) {
+  TsvHash*& index = ox_tabhStoreInit(table)->index.hash;
+  if (index == nullptr) index = ox_hsNew(0, table->first_block_lines);
+  return index;
 }
 
 u32 ox_hsSizeFor(u32 expected_lines) {

@@ -63,6 +63,7 @@ void ox_hsDeleteLast(TABH* table);
 
 // ---- Making, growing and freeing ----------------------------------------------------------------
 TsvHash* ox_hsNew(u32 tag, u32 expected_lines);
+TsvHash* hash_index_of(TABH* table);  // the table's own, made when it is missing
 u32 ox_hsSizeFor(u32 expected_lines);
 void ox_hsRehash(TABH* table, u32 extra_lines);  // makes room for more lines
 int ox_hsGrow(TsvHash* index, u32 doublings);    // 0 when 32 bits do not hold the size, else 1

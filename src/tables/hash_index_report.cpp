@@ -44,8 +44,7 @@ class Report {
 }  // namespace
 
 void ox_hsDump(TABH* table, int verbose, TABH* output) {
-  TsvHash*& index = ox_tabhStoreInit(table)->index.hash;
-  if (index == nullptr) index = ox_hsNew(0, table->first_block_lines);
+  const TsvHash* index = hash_index_of(table);
   Report report(output);
   report.line(u"Hash-Table-Id: %u ", table->number);
 

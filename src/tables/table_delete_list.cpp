@@ -24,7 +24,7 @@ u32 listed_line(const TABH* list, u32 i) {
 
 void check_listed_line(const TABH* table, const TABH* list, u32 i) {
   const u32 line = listed_line(list, i);
-  if (line - 1 < table->line_count) return;
+  if (has_line(table, line)) return;
   ox_zenukPar(1, u"%u", i);
   ox_zenukPar(2, u"%u", line);
   refuse_list(u"ITAB_DELETE_LIST_BAD_INDEX");
@@ -67,8 +67,8 @@ void ox_tdellist(TABH* table, const TABH* list, i32 trusted) {
   }
 
   // Run by run from the end, so that the numbers of the lines still to delete stay as they are.
+  tables::prepare_removal(table, first, 1);  // before any change, as it may fail
   tables::log_change(table, kTableRebuilt);
-  tables::prepare_removal(table);  // first, as it may fail
   for (u32 last = n; last > 0;) {
     u32 start = last;
     while (start > 1 && listed_line(list, start - 1) + 1 == listed_line(list, start)) --start;

@@ -82,18 +82,15 @@ void tsvInsertIndex(TABH* table, u32 p, u32 n, TablePosition* position) {
   *position = {tsvLineAddr(table, slot), p, slot};
 }
 
-void tables::prepare_removal(TABH* table) {
-  if (table->index_kind == kNoIndex) create_index(table, table->line_count);
+void tables::prepare_removal(TABH* table, u32 p, u32 n) {
+  const bool is_end = p + n - 1 == table->line_count;
+  if (table->index_kind == kNoIndex && !is_end) create_index(table, table->line_count);
   if (table->index_kind == kLinearIndex && table->line_count > kMostLinearLines) {
     change_to_btree(table);
   }
 }
 
 void tables::remove_from_index(TABH* table, u32 p, u32 n) {
-  const u32 remaining = table->line_count - n;
-  const bool is_end = p == remaining + 1;
-  if (table->index_kind != kNoIndex || !is_end) prepare_removal(table);
-
   switch (table->index_kind) {
     case kNoIndex:
       break;
@@ -106,5 +103,5 @@ void tables::remove_from_index(TABH* table, u32 p, u32 n) {
     default:
       raise_illegal_kind(u"ox_tdel", table->index_kind);
   }
-  table->line_count = remaining;
+  table->line_count -= n;
 }

@@ -27,11 +27,10 @@ void tsvInsertIndex(TABH* table, u32 p, u32 n, TablePosition* position);
 
 namespace tables {
 
-// Gives a table the index that deleting lines anywhere in it needs.
-void prepare_removal(TABH* table);
+// Gives a table the index that deleting the existing lines p to p + n - 1 needs.
+void prepare_removal(TABH* table, u32 p, u32 n);
 
-// Takes the existing lines p to p + n - 1 out of the index and lowers the line count. Their slots
-// are used again.
+// Takes these lines out of the index and lowers the line count. Their slots are used again.
 void remove_from_index(TABH* table, u32 p, u32 n);
 
 }  // namespace tables

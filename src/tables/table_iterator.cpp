@@ -9,9 +9,7 @@
 namespace {
 
 constexpr u16 kMagic = 12345;
-constexpr u32 kNone = 0xFFFFFFFF;
-
-bool has_line(const TABH* table, u32 p) { return table != nullptr && p - 1 < table->line_count; }
+constexpr u32 kNone = kNoSlot;  // also in place of a line number
 
 u32 next_slot(TableIterator* iterator, const TABH* table) {
   const u32 line = iterator->logical;

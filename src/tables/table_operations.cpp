@@ -15,8 +15,6 @@ namespace {
 constexpr VEM_UC kSourceId[] = u"$Id: src/tables/table_operations.cpp#1 $";
 constexpr u32 kNone = 0xFFFFFFFF;
 
-bool has_line(const TABH* table, u32 p) { return table != nullptr && p - 1 < table->line_count; }
-
 // Positions mean nothing in a hashed table.
 void refuse_hashed(const TABH* table, const VEM_UC* function) {
   if (table != nullptr && table->kind == kHashedTable) [[unlikely]] {
@@ -160,11 +158,8 @@ void ox_tinsertKey(TABH* table, const TsvKeyComponent* keys, u32 count, const vo
   *position = {nullptr, kNone, kNone};
   if (table == nullptr) return;
   tsvAppendBody(table, 1);
-  if (table->body->index.hash == nullptr) {
-    table->body->index.hash = ox_hsNew(0, table->first_block_lines);
-  } else {
-    ox_hsRehash(table, 1);
-  }
+  hash_index_of(table);
+  ox_hsRehash(table, 1);
   u32 slot = 0;
   int inserted = 0;
   ox_hsInsert(table, keys, count, key_line, &slot, &inserted);
@@ -176,12 +171,14 @@ void ox_tinsertKey(TABH* table, const TsvKeyComponent* keys, u32 count, const vo
 u32 ox_tdel(TABH* table, u32 p, u32 n) {
   refuse_hashed(table, u"ox_tdel");
   if (!has_line(table, p) || n == 0) return 0;
+  const u32 removed = std::min(n, table->line_count - p + 1);
+  tables::prepare_removal(table, p, removed);  // first, as it may fail: then nothing is logged
   if (n == 1 && table->line_count > 1) {
     tables::log_change(table, kLineDeleted, p);
   } else {
     tables::log_change(table, kTableRebuilt);
   }
-  tables::remove_from_index(table, p, std::min(n, table->line_count - p + 1));
+  tables::remove_from_index(table, p, removed);
   return p;
 }
 

@@ -333,6 +333,19 @@ TEST(TableChangeLog, NamesEveryChange) {
   }
 }
 
+TEST(TableChangeLog, NamesNoDeletionThatFailed) {
+  Model model;
+  model.append(10);
+  watch(&model.table);
+  const RaisedError error = error_of([&] {
+    const ScarceMemory none(0);
+    ox_tdel(&model.table, 5, 1);
+  });
+  EXPECT_EQ(error.id, u"TSV_LIN_ALLOC_FAILED");
+  EXPECT_THAT(changes, testing::IsEmpty());
+  model.check();
+}
+
 TEST(TableChangeLog, LetsACopyFollow) {
   Model model, copy;
   watch(&model.table);

@@ -105,6 +105,11 @@ struct TABH {
   u32 : 15;
 };
 
+// Whether a table has a logical line p. A null table has none.
+inline bool has_line(const TABH* table, u32 p) {
+  return table != nullptr && p - 1 < table->line_count;
+}
+
 // Where new lines went.
 struct TablePosition {
   void* address;  // of the first new line; null when nothing was inserted

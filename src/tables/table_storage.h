@@ -1,7 +1,7 @@
 // table_storage.h
 // Memory of internal tables: a first block for a few lines, a block of twice its size, then pages
 // of at least 8192 bytes behind a directory. Lines never move, and new memory is not cleared. All
-// of it comes from tagged storage; shortage is a runtime error, which finds the table emptied.
+// of it comes from tagged storage; shortage is a runtime error, which may find the table emptied.
 #pragma once
 
 #include "tables/table_records.h"

@@ -133,9 +133,9 @@ void rstg_set_allocator(RstgAllocator allocator) {
   if (allocator == nullptr) allocator = runtime_allocator;
   NamedLockGuard lock(ready_lock());
   std::vector<RstgAllocator>& list = allocators();
-  const auto known = std::find(list.begin(), list.end(), allocator);
-  current_allocator = static_cast<u32>(known - list.begin());
-  if (known == list.end()) list.push_back(allocator);
+  const auto number = std::find(list.begin(), list.end(), allocator) - list.begin();
+  if (number == std::ssize(list)) list.push_back(allocator);
+  current_allocator = static_cast<u32>(number);
 }
 
 RstgAllocator rstg_get_allocator() {
