@@ -102,7 +102,7 @@ struct LogText {
 };
 
 // Writes what every LOG line begins with. false when the component leaves the line out.
-bool start_log_line(DpHandle hdl, const trace::Target& target) {
+bool start_log_line(DpHandle hdl, const trace::Target& target, const VEM_UC* id) {
   if (target.hides(1)) return false;
   DpITrcTime(hdl, DP_THREAD_TAG);
   VEM_UC tag[32];
@@ -110,7 +110,13 @@ bool start_log_line(DpHandle hdl, const trace::Target& target) {
   fprintfU16(target.stream, u"%s", tag);
   if (target.letter() != 0) fprintfU16(target.stream, u"%c  ", target.letter());
   for (int i = 0; i < target.indent(); ++i) fprintfU16(target.stream, u"  ");
+  fprintfU16(target.stream, u"***LOG %3.3s=> ", id);
   return true;
+}
+
+void finish_log_line(std::FILE* stream) {
+  fprintfU16(stream, u" [%-12.12s %.5s]\n", DpLocationBuffer, kLocationLine);
+  std::fflush(stream);
 }
 
 }  // namespace
@@ -121,15 +127,14 @@ void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, const
   const trace::LockGuard lock;
   const DpHandle hdl = DpTrcHandle;
   const trace::Target target = trace::resolve(hdl);
-  if (!start_log_line(hdl, target)) return;
+  if (!start_log_line(hdl, target, id)) return;
   va_list arguments;
   va_start(arguments, format);
   LogText message(format, arguments);
   va_end(arguments);
   DpSqueezeBlanks(message.text, message.length);
-  fprintfU16(target.stream, u"***LOG %3.3s=> %s, %s (%s) [%-12.12s %.5s]\n", id, first, second,
-             message.text, DpLocationBuffer, kLocationLine);
-  std::fflush(target.stream);
+  fprintfU16(target.stream, u"%s, %s (%s)", first, second, message.text);
+  finish_log_line(target.stream);
 }
 
 void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...) {
@@ -137,29 +142,26 @@ void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...) {
   const trace::LockGuard lock;
   const DpHandle hdl = DpTrcHandle;
   const trace::Target target = trace::resolve(hdl);
-  if (!start_log_line(hdl, target)) return;
+  if (!start_log_line(hdl, target, id)) return;
   va_list arguments;
   va_start(arguments, format);
   LogText message(format, arguments);
   va_end(arguments);
   DpSqueezeBlanks(message.text, message.length);
-  fprintfU16(target.stream, u"***LOG %3.3s=> %s [%-12.12s %.5s]\n", id, message.text,
-             DpLocationBuffer, kLocationLine);
-  std::fflush(target.stream);
+  fprintfU16(target.stream, u"%s", message.text);
+  finish_log_line(target.stream);
 }
 
 void DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
   const trace::Target target = trace::resolve(hdl);
-  if (!start_log_line(hdl, target)) return;
-  fprintfU16(target.stream, u"***LOG %3.3s=> ", id);
+  if (!start_log_line(hdl, target, id)) return;
   va_list arguments;
   va_start(arguments, format);
   vfprintfU16(target.stream, format, arguments);
   va_end(arguments);
-  fprintfU16(target.stream, u" [%-12.12s %.5s]\n", DpLocationBuffer, kLocationLine);
-  std::fflush(target.stream);
+  finish_log_line(target.stream);
 }
 
 // ---- Hooks of a host -------------------------------------------------------------------------
