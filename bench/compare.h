@@ -38,9 +38,9 @@ struct Duration {
 
 // Each callable does the same piece of work once; results must go through
 // benchmark::DoNotOptimize, or the compiler drops the work. Runs of both alternate, so that a busy
-// machine slows both, and the best run of each counts. Answers how many times as fast we are.
+// machine slows both, and the best run of each counts.
 template <typename Ours, typename Other>
-double compare(const char* what, Ours ours, const char* other_name, Other other) {
+void compare(const char* what, Ours ours, const char* other_name, Other other) {
   constexpr int kRuns = 25;
   const long our_calls = calls_per_run(ours);
   const long other_calls = calls_per_run(other);
@@ -50,11 +50,9 @@ double compare(const char* what, Ours ours, const char* other_name, Other other)
     our_best = std::min(our_best, time_of(ours, our_calls));
     other_best = std::min(other_best, time_of(other, other_calls));
   }
-  const double ratio = other_best / our_best;
   std::printf("%-44s %9s   %-22s %9s   %5.2f times as fast\n", what, Duration(our_best).text,
-              other_name, Duration(other_best).text, ratio);
+              other_name, Duration(other_best).text, other_best / our_best);
   std::fflush(stdout);
-  return ratio;
 }
 
 }  // namespace bench
