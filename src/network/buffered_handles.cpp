@@ -179,15 +179,15 @@ i32 NiBufErr(NiBufExt* ext, i32 code) {
   ext->in_ready.reset();
   ext->event = false;
   NiErrSet(code);
+  TRACE(3, u"NiBufErr: save ni-returncode %d in buffer\n", code);
+  NiBufSetStat(ext, NIBUF_ERR);
+  ext->error_code = code;
   VEM_UC* record = nullptr;
   u32 length = 0;
   if (ErrGetAttr(&record, &length) != ERR_OK) {
     TRACE_ERROR(u"NiBufErr: ErrInfo len %d", length);
     return NI_FAILURE(NIEINTERN, u"");
   }
-  TRACE(3, u"NiBufErr: save ni-returncode %d in buffer\n", code);
-  NiBufSetStat(ext, NIBUF_ERR);
-  ext->error_code = code;
   NiBufSaveData(ext, ext->error_record.variable(), record,
                 static_cast<i32>(length * sizeof(VEM_UC)));
   return code;

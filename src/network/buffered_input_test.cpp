@@ -132,6 +132,15 @@ TEST_F(BufferedInput, TurnsAnErrorReportIntoTheConnectionsError) {
   EXPECT_EQ(read().rc, NIEINTERN);
 }
 
+// The secure layer usually records its failures itself. This one comes without any record.
+TEST_F(BufferedInput, AFailureOfTheSecureLayerEndsTheConnection) {
+  ErrClear();
+  peer.send(control_message(0, {}, NIEROUT_QAP_FAILURE) + message("must not be read"));
+  EXPECT_EQ(read().rc, NIEROUT_QAP_FAILURE);
+  EXPECT_EQ(std::u16string(ErrGetFld(ERR_FLD_RC)), u"-104");
+  EXPECT_EQ(read().rc, NIEINTERN);
+}
+
 TEST_F(BufferedInput, AnErrorReportWithoutErrorIsNoMessage) {
   peer.send(control_message(0, {}, 0) + message("hello"));
   EXPECT_EQ(read(), (Input{0, "hello"}));

@@ -59,7 +59,7 @@ i32 network::record_failure(const VEM_UC* module, int line, i32 code, FailedCall
 }
 
 void NiErrSet(i32 code) {
-  if (is_secure_layer_code(code)) {
+  if (is_secure_layer_code(code) && ErrHasInfo()) {
     ErrReplace(ERR_FLD_RC, code);
     ErrReplace(ERR_FLD_COMPONENT, kNiComponent);
     return;
