@@ -35,7 +35,7 @@ void trace_route(const NI_ROUTE& route) {
 i32 forward_route(NiBufExt* ext, const NI_ROUTE& route, const platform::Deadline& deadline) {
   TRACE(2, u"NiBufIConnect: forward route to VEMrouter\n");
   NiBufSetStat(ext, NIBUF_CONN_WAIT);
-  ext->hdl->ping_state = 1;  // the good news is the answer to a ping
+  ext->hdl->ping_state = NI_PING_SINGLE;  // the good news is the answer to a ping
   NiBufHandshake(ext, true);
   const u32 length = kRouteFixedPart + NiNtohl(std::bit_cast<u32>(route.used));
   const i32 rc = NiBufIWrite(ext, nullptr, &route, static_cast<i32>(length), deadline);
@@ -68,23 +68,6 @@ i32 set_up(NiHdlRec* rec, i32 connected, const NI_ROUTE& route, bool raw, bool b
 
 bool stands(i32 rc, bool buffered) { return rc == 0 || (rc == NIECONN_PENDING && buffered); }
 
-bool missing(const void* first, const void* second, NiHandle* hdl) {
-  if (first == nullptr || second == nullptr || hdl == nullptr) return true;
-  *hdl = kNoHandle;
-  return false;
-}
-
-i32 connect_to_name(const VEM_UC* host, const VEM_UC* service, i32 timeout, bool raw,
-                    NiHandle* hdl) {
-  if (missing(host, service, hdl)) return NIEINVAL;
-  return NiBufIConnect(host, service, nullptr, 0, timeout, raw, hdl, true);
-}
-
-i32 connect_to_address(const u32* address, u16 port, i32 timeout, bool raw, NiHandle* hdl) {
-  if (missing(address, address, hdl)) return NIEINVAL;
-  return NiBufIConnect(nullptr, nullptr, address, NiHtons(port), timeout, raw, hdl, true);
-}
-
 // The handle is not in use yet, so this comes in time for the first connection.
 i32 buffer_accepted(i32 rc, const NiHandle* hdl) {
   if (rc == 0) NiHdlToRec(*hdl)->accept_init = NiBufHdlInit;
@@ -94,16 +77,16 @@ i32 buffer_accepted(i32 rc, const NiHandle* hdl) {
 }  // namespace
 
 i32 NiBufConnect(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl) {
-  return connect_to_name(host, service, timeout, false, hdl);
+  return NiBufIConnect(host, service, nullptr, 0, timeout, false, hdl, true);
 }
 i32 NiBuf2Connect(const u32* address, u16 port, i32 timeout, NiHandle* hdl) {
-  return connect_to_address(address, port, timeout, false, hdl);
+  return NiBufIConnect(nullptr, nullptr, address, NiHtons(port), timeout, false, hdl, true);
 }
 i32 NiBufRawConnect(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl) {
-  return connect_to_name(host, service, timeout, true, hdl);
+  return NiBufIConnect(host, service, nullptr, 0, timeout, true, hdl, true);
 }
 i32 NiBuf2RawConnect(const u32* address, u16 port, i32 timeout, NiHandle* hdl) {
-  return connect_to_address(address, port, timeout, true, hdl);
+  return NiBufIConnect(nullptr, nullptr, address, NiHtons(port), timeout, true, hdl, true);
 }
 
 i32 NiBufListen(const VEM_UC* service, NiHandle* hdl) {
@@ -116,6 +99,8 @@ i32 NiBuf3Listen(u16* port, const u32* address, NiHandle* hdl) {
 
 i32 NiBufIConnect(const VEM_UC* host, const VEM_UC* service, const u32* address, u16 port,
                   i32 timeout, bool raw, NiHandle* hdl, bool buffered) {
+  const bool has_target = host != nullptr ? service != nullptr : address != nullptr;
+  if (!has_target || hdl == nullptr) return NIEINVAL;
   *hdl = kNoHandle;
   NI_ROUTE route;
   route.hops_left = 0;

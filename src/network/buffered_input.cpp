@@ -25,11 +25,11 @@ constexpr i32 kRawPacketSize = 1360;
 // ---- Control messages ------------------------------------------------------------------------
 i32 count_pong(NiHdlRec* rec) {
   switch (rec->ping_state) {
-    case 1:
-      rec->ping_state = 0;
+    case NI_PING_SINGLE:
+      rec->ping_state = NI_PING_IDLE;
       NI_TRACE(rec, u"NiProcMsg: NI_PONG received, check o.k.\n");
       return NIEPING;
-    case 2:
+    case NI_PING_COUNTED:
       ++rec->ping_pending;
       NI_TRACE(rec, u"NiProcMsg: NI_PONG received: wait_count: %d\n", rec->ping_pending);
       return NIEOPCODE;

@@ -328,23 +328,6 @@ i32 NiIAccept(NiHdlRec* rec, i32 timeout) {
 
 // ---- Public calls ----------------------------------------------------------------------------
 
-namespace {
-
-i32 connect_to_name(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl,
-                    bool raw) {
-  if (host == nullptr || service == nullptr || hdl == nullptr) return NIEINVAL;
-  *hdl = kNoHandle;
-  return NiBufIConnect(host, service, nullptr, 0, timeout, raw, hdl, false);
-}
-
-i32 connect_to_address(const u32* address, u16 port, i32 timeout, NiHandle* hdl, bool raw) {
-  if (address == nullptr || hdl == nullptr) return NIEINVAL;
-  *hdl = kNoHandle;
-  return NiBufIConnect(nullptr, nullptr, address, NiHtons(port), timeout, raw, hdl, false);
-}
-
-}  // namespace
-
 i32 NiListen(const VEM_UC* service, NiHandle* hdl) {
   if (hdl == nullptr || service == nullptr) return NIEINVAL;
   *hdl = kNoHandle;
@@ -364,16 +347,16 @@ i32 Ni3Listen(u16* port, const u32* address, NiHandle* hdl) {
 }
 
 i32 NiConnect(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl) {
-  return connect_to_name(host, service, timeout, hdl, false);
+  return NiBufIConnect(host, service, nullptr, 0, timeout, false, hdl, false);
 }
 i32 NiRawConnect(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl) {
-  return connect_to_name(host, service, timeout, hdl, true);
+  return NiBufIConnect(host, service, nullptr, 0, timeout, true, hdl, false);
 }
 i32 Ni2Connect(const u32* address, u16 port, i32 timeout, NiHandle* hdl) {
-  return connect_to_address(address, port, timeout, hdl, false);
+  return NiBufIConnect(nullptr, nullptr, address, NiHtons(port), timeout, false, hdl, false);
 }
 i32 Ni2RawConnect(const u32* address, u16 port, i32 timeout, NiHandle* hdl) {
-  return connect_to_address(address, port, timeout, hdl, true);
+  return NiBufIConnect(nullptr, nullptr, address, NiHtons(port), timeout, true, hdl, false);
 }
 
 i32 NiAccept(NiHandle hdl, i32 timeout, NiHandle* new_hdl, u32* partner_address) {

@@ -35,8 +35,6 @@ constexpr u8 kFirstVersionWithOpcodes = 29;
 // The error record has 21 texts with 500 units in all; a unit takes at most 3 bytes.
 constexpr u32 kMostErrorInfo = 3 * ERR_MAX_LENGTH;
 
-enum PingState : u32 { kIdle = 0, kSingleCheck = 1, kCountingChecks = 2 };
-
 // The queue of a buffered handle keeps its messages apart; a plain one writes them itself.
 i32 write_message(NiHdlRec* rec, const void* data, u32 length, i32 timeout, i32* written) {
   const i32 size = static_cast<i32>(length);
@@ -50,13 +48,13 @@ const VEM_UC* ping_name(u8 answer) { return answer != 0 ? u"NI_PONG" : u"NI_PING
 
 // Writes the ping or the answer from a byte on, and notes that an answer is awaited.
 i32 write_ping(NiHdlRec* rec, i32 timeout, u8 answer, u32 from, i32* written) {
-  if (answer == 0) rec->ping_state = kSingleCheck;
+  if (answer == 0) rec->ping_state = NI_PING_SINGLE;
   return write_message(rec, (answer != 0 ? kPong : kPing) + from, kPingLength - from, timeout,
                        written);
 }
 
 i32 wrong_ping_state(const NiHdlRec* rec, const VEM_UC* caller) {
-  if (rec->ping_state == kSingleCheck) {
+  if (rec->ping_state == NI_PING_SINGLE) {
     TRACE(1, u"%s: mixed usage with NiCheck()\n", caller);
   } else {
     NI_TRACE(rec, u"NiICheck2: handle in illegal status %d\n", rec->ping_state);
@@ -186,8 +184,8 @@ i32 NiICheckEx(NiHdlRec* rec, i32 timeout, u8 answer, u32* sent) {
 
 i32 NiICheck2(NiHdlRec* rec, i32 timeout, u32* pending) {
   *pending = 0;
-  if (rec->ping_state == kIdle) {
-    rec->ping_state = kCountingChecks;  // the write may already take the answer in
+  if (rec->ping_state == NI_PING_IDLE) {
+    rec->ping_state = NI_PING_COUNTED;  // the write may already take the answer in
     rec->ping_pending = 0;
     i32 written = 0;
     const i32 rc = write_message(rec, kPing, kPingLength, timeout, &written);
@@ -198,23 +196,23 @@ i32 NiICheck2(NiHdlRec* rec, i32 timeout, u32* pending) {
     }
     return rc;
   }
-  if (rec->ping_state != kCountingChecks) return wrong_ping_state(rec, u"NiICheck2");
+  if (rec->ping_state != NI_PING_COUNTED) return wrong_ping_state(rec, u"NiICheck2");
   if (rec->ping_pending == 0) {
     NI_TRACE(rec, u"NiICheck2: no answer since last NiCheck2 call\n");
     return NI_NO_ANSWER;
   }
   *pending = --rec->ping_pending;
   NI_TRACE(rec, u"NiICheck2: number of pending messages: %d\n", *pending);
-  if (*pending == 0) rec->ping_state = kIdle;
+  if (*pending == 0) rec->ping_state = NI_PING_IDLE;
   return 0;
 }
 
 i32 NiICheck2Cancel(NiHdlRec* rec) {
   NI_TRACE(rec, u"NiICheck2Cancel: reset from status %d\n", rec->ping_state);
-  if (rec->ping_state != kIdle && rec->ping_state != kCountingChecks) {
+  if (rec->ping_state != NI_PING_IDLE && rec->ping_state != NI_PING_COUNTED) {
     return wrong_ping_state(rec, u"NiICheck2Cancel");
   }
-  rec->ping_state = kIdle;
+  rec->ping_state = NI_PING_IDLE;
   rec->ping_pending = 0;
   return 0;
 }

@@ -7,9 +7,9 @@
 
 enum NiOpcode : u8 {
   NIOP_ERROR = 0,         // an error report: a code and the sender's error information
-  NIOP_REQUEST = 1,       // answered at once with NIOP_ANSWER
-  NIOP_ANSWER = 2,        //
-  NIOP_PING = 3,          //
+  NIOP_REQUEST = 1,       // answered at once ...
+  NIOP_ANSWER = 2,        // ... with this
+  NIOP_PING = 3,          // also what the short message of a ping stands for
   NIOP_PASS_FIRST = 4,    // a partner wants to hand a connection over, with preset parameters, ...
   NIOP_PASS_PROCESS = 5,  // (the answer: the process id of the receiver)
   NIOP_PASS_DONE = 6,     // (the connection has arrived)

@@ -1,7 +1,6 @@
 // datagrams.h
 // UDP datagrams over IPv4: on handles of the caller's own, and on the two handles that each thread
 // has behind NiDgBind, NiDgReceive and NiDgSend. Addresses and ports are in network byte order.
-// A *sent or *received may be null where it says so.
 #pragma once
 
 #include "network/network_records.h"
@@ -15,8 +14,8 @@ i32 NiDgHdlConnectName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service);
 i32 NiDgHdlBind(NiHandle hdl, u32 address, u16 port);
 i32 NiDgHdlBindName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service);
 
-i32 NiDgHdlSendTo(NiHandle hdl, u32 address, u16 port, const void* data, i32 length,
-                  i32* sent);  // sent may be null, here and in the next two
+// Send one datagram. Without a host that is to the loopback address. sent may be null.
+i32 NiDgHdlSendTo(NiHandle hdl, u32 address, u16 port, const void* data, i32 length, i32* sent);
 i32 NiDgHdlSendToName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service, const void* data,
                       i32 length, i32* sent);
 i32 NiDgHdlSend(NiHandle hdl, const void* data, i32 length, i32* sent);  // to its fixed partner

@@ -61,7 +61,8 @@ i32 NiSetHdlParam(NiHandle hdl, u8 param, void* value) {
     case NIHP_SINGLE_READ:
       return NiISetSingleRead(hdl, *static_cast<u32*>(value) == 1);
     case NIHP_PING_STATE:
-      rec->ping_state = value != nullptr ? static_cast<u32>(reinterpret_cast<u64>(value)) : 1;
+      rec->ping_state =
+          value != nullptr ? static_cast<u32>(reinterpret_cast<u64>(value)) : u32{NI_PING_SINGLE};
       return 0;
     case NIHP_BUFFERED:
       return set_buffering(rec, *static_cast<u32*>(value));

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <type_traits>
 
+#include "base/character_classes.h"
 #include "base/formatted_text.h"
 #include "base/host_lookup.h"
 #include "network/address_texts.h"
@@ -21,13 +22,11 @@ using std::u16string_view;
 
 namespace {
 
-bool is_digit(VEM_UC unit) { return unit >= u'0' && unit <= u'9'; }
-
 // Takes a decimal number up to the largest from the front of a text.
 bool take_number(u16string_view* text, u32 largest, u32* number) {
   *number = 0;
   std::size_t digits = 0;
-  for (; digits < text->size() && is_digit((*text)[digits]); ++digits) {
+  for (; digits < text->size() && isdigitU16((*text)[digits]); ++digits) {
     *number = *number * 10 + ((*text)[digits] - u'0');
     if (*number > largest) return false;
   }
@@ -70,7 +69,7 @@ std::shared_ptr<NIHSI> current_cache() {
 
 std::shared_ptr<NIHSI> cache_for_lookup() {
   const platform::SectionGuard guard(cache_section);
-  if (installed_cache() == nullptr) NiHslInit(0, 100, 0, 600, 600, 0, 600, 600);
+  if (installed_cache() == nullptr) network::init_lookup_cache();
   return installed_cache();
 }
 
@@ -88,6 +87,8 @@ i32 NiHslInit(u32 kind, u32 index_size, u32 host_lifetime, u32 host_address_retr
   installed_cache() = std::move(cache);
   return 0;
 }
+
+i32 network::init_lookup_cache() { return NiHslInit(0, 100, 0, 600, 600, 0, 600, 600); }
 
 i32 NiHslSet(NIHSI* cache) {
   const platform::SectionGuard guard(cache_section);
@@ -245,7 +246,7 @@ const VEM_UC* NIHSI::fqHostName(const hostentU* entry) {
   if (canonical.find(u'.') == canonical.npos) {
     for (const VEM_UC* const* alias = entry->h_aliases; *alias != nullptr; ++alias) {
       const u16string_view name = *alias;
-      const std::size_t first_part = std::ranges::find_if_not(name, is_digit) - name.begin();
+      const std::size_t first_part = std::ranges::find_if_not(name, isdigitU16) - name.begin();
       const bool is_address = first_part != 0 && name.substr(first_part).starts_with(u'.');
       if (name.find(u'.') != name.npos && !is_address) return *alias;
     }

@@ -59,8 +59,8 @@ class NIHSI {
   // The tables as text. *length: units of the buffer; becomes the length of the text.
   virtual i32 dump(VEM_UC* buffer, u32* length) = 0;
 
-  virtual const VEM_UC* fqHostName(
-      const hostentU* entry);  // the fully qualified name if there is one
+  // The fully qualified name if there is one.
+  virtual const VEM_UC* fqHostName(const hostentU* entry);
   // Appends a text to the *used units of a buffer: 0, or NIETOO_SMALL and nothing changes.
   virtual i32 appendText(const VEM_UC* text, VEM_UC* buffer, u32* used, u32 capacity);
   virtual i32 dumpHostent(const hostentU* entry);  // into the trace
@@ -92,3 +92,10 @@ i32 NiHslSetTimeFunc(NIHSI::TimeFunc function);
 NIHSI::TimeFunc NiHslGetTimeFunc();
 i32 NiHslFlush();
 i32 NiHslDump(VEM_UC* buffer, u32* length);
+
+namespace network {
+
+// NiHslInit with the values of a start of the layer.
+i32 init_lookup_cache();
+
+}  // namespace network

@@ -70,7 +70,7 @@ void release_table() {
 }
 
 i32 start_lookups() {
-  i32 rc = NiHslInit(0, 100, 0, 600, 600, 0, 600, 600);
+  i32 rc = network::init_lookup_cache();
   if (rc != 0 && rc != NI_ALREADY) {
     TRACE_ERROR(u"NiIInit: failed to create host-/servbuffer (rc=%d)", rc);
     return rc;

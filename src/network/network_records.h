@@ -109,6 +109,13 @@ enum NiState : u32 {
 
 enum NiTalkMode : u8 { MESG_IO = 0, RAW_IO = 1, ROUT_IO = 2 };
 
+// Whether an answer to a ping is awaited, and by which check.
+enum NiPingState : u32 {
+  NI_PING_IDLE = 0,
+  NI_PING_SINGLE = 1,   // the reader is told of the answer
+  NI_PING_COUNTED = 2,  // NiCheck2 collects the answers
+};
+
 // Bits of NiHdlRec::flags.
 constexpr u32 NI_SINGLE_READ = 1;
 constexpr u32 NI_BLOCKING = 2;       // blocking mode of the socket
@@ -147,7 +154,7 @@ struct NiConnection {
   u8 hdr_out[4];
   bool writing_control;  // the message being written is a ping, pong or error message
 
-  u32 ping_state;
+  u32 ping_state;  // NiPingState
   u32 ping_pending;
   u32 flags;
   u32 peer_version;

@@ -7,8 +7,8 @@
 // The buffered layer adds NIBUF_HEAP_LIMIT.
 enum NiParam : u8 {
   NIP_PORTRANGE = 1,       // switch: searches for a free port use the next two
-  NIP_MAXPORT = 2,         //
-  NIP_MINPORT = 3,         //
+  NIP_MAXPORT = 2,         // the highest port of such a search
+  NIP_MINPORT = 3,         // and the lowest
   NIP_BUF_OPCOD = 4,       // lookup cache: 0 writes it into the trace, 1 empties it
   NIP_BUF_INDEXSIZE = 5,   // entries of the lookup cache
   NIP_VERSION = 6,         // read only

@@ -8,10 +8,9 @@
 struct NiWakeupServerRec;
 struct NiWakeupClientRec;
 
-// *server and *client must be null before, and are null after, they hold a record.
+// *server and *client are null as long as they hold no record.
 i32 NiWakeupOpen(NiWakeupServerRec** server);
-i32 NiWakeupClose(
-    NiWakeupServerRec** server);  // the record stays until its last client is detached
+i32 NiWakeupClose(NiWakeupServerRec** server);  // its clients stay until they are detached
 i32 NiWakeupAttach(NiWakeupServerRec* server, NiWakeupClientRec** client);
 i32 NiWakeupDetach(NiWakeupClientRec** client);
 i32 NiWakeupExec(NiWakeupClientRec* client);  // NIECONN_BROKEN when the server is closed
