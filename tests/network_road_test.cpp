@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "network/buffered_connect.h"
+#include "network/handle_masks.h"
 #include "network/network_calls.h"
 #include "network/test_peer.h"
 #include "network/wait_for_sockets.h"
@@ -21,31 +22,12 @@ using std::string;
 
 namespace {
 
-class HandleSet {
- public:
-  void add(NiHandle hdl) {
-    ++mask_.hdl_count;
-    word(hdl) |= bit(hdl);
-  }
-  void remove(NiHandle hdl) {
-    --mask_.hdl_count;
-    word(hdl) &= ~bit(hdl);
-  }
-  bool has(NiHandle hdl) { return (word(hdl) & bit(hdl)) != 0; }
-  NI_MASK_T* mask() { return &mask_; }
-
- private:
-  static u32 bit(NiHandle hdl) { return 1u << (hdl % 32); }
-  u32& word(NiHandle hdl) { return mask_.words[hdl / 32]; }
-  NI_MASK_T mask_ = {};
-};
-
 // Sends every message back. A client whose connection fails loses it, and nobody else does.
 class EchoServer {
  public:
   EchoServer() {
     EXPECT_EQ(NiBuf2Listen(&port, &listener_), 0);
-    handles_.add(listener_);
+    network::add_handle(&handles_, listener_);
     thread_ = std::thread([this] {
       while (!stop_) serve();
     });
@@ -53,30 +35,37 @@ class EchoServer {
   ~EchoServer() {
     stop_ = true;
     thread_.join();
-    for (NiHandle hdl = 0; hdl < ni_max_hdls; ++hdl) {
-      if (handles_.has(hdl)) NiCloseHandle(hdl);
-    }
+    network::for_each_handle(handles_, [](NiHandle hdl) {
+      NiCloseHandle(hdl);
+      return true;
+    });
   }
 
   u16 port = 0;  // in host order
 
  private:
   void serve() {
-    HandleSet ready = handles_;
-    if (NiISelectImpl(ready.mask(), nullptr, 20) != 0) return;
-    for (NiHandle hdl = 0; hdl < ni_max_hdls; ++hdl) {
-      if (!ready.has(hdl)) continue;
+    NI_MASK_T ready = handles_;
+    if (NiISelectImpl(&ready, nullptr, 20) != 0) return;
+    network::for_each_handle(ready, [this](NiHandle hdl) {
       if (hdl == listener_) {
         accept();
       } else if (!echo(hdl)) {
-        handles_.remove(hdl);
-        NiCloseHandle(hdl);
+        lose(hdl);
       }
-    }
+      return true;
+    });
+  }
+  void lose(NiHandle hdl) {
+    handles_.words[hdl / 32] &= ~(1u << hdl % 32);
+    --handles_.hdl_count;
+    NiCloseHandle(hdl);
   }
   void accept() {
     NiHandle client = kNoHandle;
-    if (NiAccept(listener_, 0, &client, nullptr) == 0) handles_.add(client);
+    if (NiAccept(listener_, 0, &client, nullptr) == 0) {
+      network::add_handle(&handles_, client);
+    }
   }
   bool echo(NiHandle hdl) {
     i32 length = 0;
@@ -87,7 +76,7 @@ class EchoServer {
   }
 
   NiHandle listener_ = kNoHandle;
-  HandleSet handles_;
+  NI_MASK_T handles_ = {};
   string buffer_ = string(1 << 20, ' ');
   std::atomic<bool> stop_ = false;
   std::thread thread_;

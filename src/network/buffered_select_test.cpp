@@ -25,10 +25,7 @@ class BufferedSelect : public BufferedTest {
   std::string select(std::string_view asked, i32 timeout) {
     const auto mask = [this](bool set) {
       auto made = std::make_unique<NI_MASK_T>();
-      if (set) {
-        made->hdl_count = 1;
-        made->words[hdl / 32] = 1u << hdl % 32;
-      }
+      if (set) network::add_handle(made.get(), hdl);
       return made;
     };
     const auto read_mask = mask(asked.find('r') != asked.npos);

@@ -9,7 +9,7 @@
 
 #include "network/buffered_handles.h"
 #include "network/network_calls.h"
-#include "network/test_peer.h"
+#include "network/test_handle.h"
 
 namespace network_test {
 
@@ -33,17 +33,11 @@ inline std::string receive_message(const TestPeer& peer) {
   return peer.receive(length);
 }
 
-class BufferedTest : public testing::Test {
+class BufferedTest : public testing::Test, protected TestHandle {
  protected:
-  BufferedTest() {
-    const TestPeer listener = TestPeer::listening(16, 8192);
-    TestPeer own_end = TestPeer::connected_to(listener.port());
-    platform::socket_set_option(own_end.socket(), SI_SOL_SOCKET, SI_SO_SNDBUF, 8192, 0);
-    peer = listener.accept();
-    EXPECT_EQ(NiCreateHandle(own_end.release(), &rec), 0);
-    NiSetStat(rec, NI_CONNECTED);
+  BufferedTest() : TestHandle(8192) {
+    platform::socket_set_option(rec->sock.socket, SI_SOL_SOCKET, SI_SO_SNDBUF, 8192, 0);
     EXPECT_EQ(NiBufHdlInit(rec), 0);
-    hdl = NiRecToHdl(rec);
     ext = rec->buf_ext;
   }
 
@@ -72,9 +66,6 @@ class BufferedTest : public testing::Test {
     EXPECT_EQ(ext->ready_out.size(), 1u);
   }
 
-  TestPeer peer;
-  NiHdlRec* rec = nullptr;
-  NiHandle hdl = kNoHandle;
   NiBufExt* ext = nullptr;
 };
 

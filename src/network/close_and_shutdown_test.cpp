@@ -8,23 +8,10 @@
 #include <vector>
 
 #include "network/network_calls.h"
-#include "network/test_peer.h"
+#include "network/test_handle.h"
 
+using network_test::TestHandle;
 using network_test::TestPeer;
-
-namespace {
-
-NiHandle handle_to(TestPeer* peer) {
-  const TestPeer listener = TestPeer::listening();
-  TestPeer client = TestPeer::connected_to(listener.port());
-  *peer = listener.accept();
-  NiHdlRec* rec = nullptr;
-  EXPECT_EQ(NiCreateHandle(client.release(), &rec), 0);
-  NiSetStat(rec, NI_CONNECTED);
-  return NiRecToHdl(rec);
-}
-
-}  // namespace
 
 TEST(Close, OfAListenerTakesTheUncollectedConnectionAlong) {
   u16 port = 0;
@@ -40,20 +27,19 @@ TEST(Close, OfAListenerTakesTheUncollectedConnectionAlong) {
 
 TEST(Close, ByManyThreadsHappensOnce) {
   for (int round = 0; round < 20; ++round) {
-    TestPeer peer;
-    const NiHandle hdl = handle_to(&peer);
+    const TestHandle side;
     std::latch together(4);
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i) {
       threads.emplace_back([&] {
         together.arrive_and_wait();
-        NiHdlRec* rec = NiHdlToRec(hdl);
+        NiHdlRec* rec = side.rec;
         EXPECT_EQ(NiICloseHandle(&rec), 0);
         EXPECT_EQ(rec, nullptr);
       });
     }
     for (std::thread& thread : threads) thread.join();
-    EXPECT_TRUE(peer.at_end());
+    EXPECT_TRUE(side.peer.at_end());
     NiHdlRec* next[2];
     for (NiHdlRec*& rec : next) ASSERT_EQ(NiCreateHandle(-1, &rec), 0);
     EXPECT_NE(next[0], next[1]) << "the number was given back twice";
@@ -62,14 +48,13 @@ TEST(Close, ByManyThreadsHappensOnce) {
 }
 
 TEST(Shutdown, EndsOneDirection) {
-  TestPeer peer;
-  const NiHandle hdl = handle_to(&peer);
-  EXPECT_EQ(NiShutdownHandle(hdl, 3), NIEINVAL);
-  EXPECT_EQ(NiShutdownHandle(hdl, 1), 0);
-  EXPECT_TRUE(peer.at_end());
-  peer.send(network_test::message("still heard"));
+  const TestHandle side;
+  EXPECT_EQ(NiShutdownHandle(side.hdl, 3), NIEINVAL);
+  EXPECT_EQ(NiShutdownHandle(side.hdl, 1), 0);
+  EXPECT_TRUE(side.peer.at_end());
+  side.peer.send(network_test::message("still heard"));
   char buffer[100];
   i32 received = 0;
-  EXPECT_EQ(NiRead(hdl, buffer, sizeof buffer, 1000, &received), 0);
+  EXPECT_EQ(NiRead(side.hdl, buffer, sizeof buffer, 1000, &received), 0);
   EXPECT_EQ(received, 11);
 }

@@ -34,8 +34,6 @@ i32 connect(u16 port, i32 timeout, NiHdlRec** rec, u8 allow_pending = 0) {
   return NiIConnect(&kLoopbackAddress, port, timeout, allow_pending, rec);
 }
 
-i64 milliseconds_since(i64 start_ns) { return (platform::monotonic_ns() - start_ns) / 1'000'000; }
-
 // A listener whose queue is full: further connects get no answer.
 struct FullListener {
   FullListener() {
@@ -82,7 +80,7 @@ TEST(Connect, KeepsToItsTimeOnAHandleInBlockingMode) {
   const i64 start = platform::monotonic_ns();
   NiHdlRec* client = nullptr;
   EXPECT_EQ(connect(full.listener.port(), 30, &client), NIETIMEOUT);
-  EXPECT_LT(milliseconds_since(start), 1000);
+  EXPECT_LT(network_test::elapsed_ms(start), 1000);
   EXPECT_EQ(client->state, u32{NI_INITIAL});
   EXPECT_EQ(NiICloseHandle(&client), 0);
 }

@@ -6,12 +6,11 @@
 
 #include "network/network_calls.h"
 #include "network/socket_primitives.h"
-#include "network/test_peer.h"
+#include "network/test_handle.h"
 #include "trace/error_record.h"
 #include "trace/error_record_exchange.h"
 
 using network_test::message;
-using network_test::TestPeer;
 using std::string;
 
 namespace {
@@ -29,16 +28,8 @@ string report(char version, char opcode, const string& error_info, const string&
   return bytes + error_info + data + string(4, '\0');
 }
 
-class ControlMessages : public testing::Test {
+class ControlMessages : public testing::Test, protected network_test::TestHandle {
  protected:
-  ControlMessages() {
-    const TestPeer listener = TestPeer::listening();
-    peer = TestPeer::connected_to(listener.port());
-    TestPeer server = listener.accept();
-    EXPECT_EQ(NiCreateHandle(server.release(), &rec), 0);
-    NiSetStat(rec, NI_CONNECTED);
-    hdl = NiRecToHdl(rec);
-  }
   i32 read() const {
     char buffer[1000];
     i32 received = 0;
@@ -51,10 +42,6 @@ class ControlMessages : public testing::Test {
                ? ""
                : peer.receive(static_cast<u8>(header[3]) + 256u * static_cast<u8>(header[2]));
   }
-
-  NiHdlRec* rec = nullptr;
-  NiHandle hdl = kNoHandle;
-  TestPeer peer;
 };
 
 }  // namespace

@@ -7,31 +7,13 @@
 
 #include "network/connect_and_accept.h"
 #include "network/network_handles.h"
-#include "network/test_peer.h"
+#include "network/test_handle.h"
 
 namespace {
 
-using network_test::TestPeer;
-
-// A handle with a connected socket, and its partner.
-class HandleSettings : public testing::Test {
+class HandleSettings : public testing::Test, protected network_test::TestHandle {
  protected:
-  HandleSettings() {
-    const TestPeer listener = TestPeer::listening();
-    TestPeer connected = TestPeer::connected_to(listener.port());
-    peer = listener.accept();
-    const i32 socket = connected.release();
-    EXPECT_EQ(NiCreateHandle(socket, &rec), 0);
-    rec->sock.family = SI_AF_INET;
-    rec->conn_kind = NI_KIND_STREAM;
-    NiSetStat(rec, NI_CONNECTED);
-    hdl = NiRecToHdl(rec);
-  }
   ~HandleSettings() override { NiICloseAll(); }
-
-  TestPeer peer;
-  NiHdlRec* rec;
-  NiHandle hdl;
 };
 
 TEST_F(HandleSettings, SetAndGet) {

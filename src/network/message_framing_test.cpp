@@ -7,27 +7,17 @@
 
 #include "network/network_calls.h"
 #include "network/socket_primitives.h"
-#include "network/test_peer.h"
+#include "network/test_handle.h"
 #include "trace/error_record.h"
 
 using network_test::message;
-using network_test::TestPeer;
 using std::string;
 
 namespace {
 
-class MessageFraming : public testing::Test {
+class MessageFraming : public testing::Test, protected network_test::TestHandle {
  protected:
-  // A handle on a socket that is connected to the peer.
-  explicit MessageFraming(u32 receive_buffer = 0) {
-    const TestPeer listener = TestPeer::listening();
-    TestPeer client = TestPeer::connected_to(listener.port(), receive_buffer);
-    TestPeer server = listener.accept();
-    EXPECT_EQ(NiCreateHandle(server.release(), &rec), 0);
-    NiSetStat(rec, NI_CONNECTED);
-    hdl = NiRecToHdl(rec);
-    peer = std::move(client);
-  }
+  explicit MessageFraming(u32 receive_buffer = 0) : TestHandle(receive_buffer) {}
 
   // What one read gives, with its code and what is still pending.
   struct Result {
@@ -47,9 +37,6 @@ class MessageFraming : public testing::Test {
     return NiWrite(hdl, body.data(), static_cast<i32>(body.size()), timeout, &written);
   }
 
-  NiHdlRec* rec = nullptr;
-  NiHandle hdl = kNoHandle;
-  TestPeer peer;
   i32 written = 0;
 };
 

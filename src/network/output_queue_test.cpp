@@ -53,9 +53,9 @@ TEST_F(OutputQueue, HoldsTheTimeout) {
   block_output();
   const i64 start = platform::monotonic_ns();
   EXPECT_EQ(write("next", 60), NIETIMEOUT);
-  const i64 elapsed_ms = (platform::monotonic_ns() - start) / 1'000'000;
-  EXPECT_GE(elapsed_ms, 59);
-  EXPECT_LT(elapsed_ms, 1000);
+  const i64 elapsed = network_test::elapsed_ms(start);
+  EXPECT_GE(elapsed, 59);
+  EXPECT_LT(elapsed, 1000);
 }
 
 TEST_F(OutputQueue, WarnsBeforeItIsFull) {

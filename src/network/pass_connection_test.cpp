@@ -7,21 +7,16 @@
 #include "network/buffered_handles.h"
 #include "network/handle_settings.h"
 #include "network/network_calls.h"
-#include "network/test_peer.h"
+#include "network/test_handle.h"
 
 namespace {
 
 using network_test::message;
 using network_test::TestPeer;
 
-NiHdlRec* connected_handle(TestPeer socket) {
-  NiHdlRec* rec;
-  EXPECT_EQ(NiCreateHandle(socket.release(), &rec), 0);
-  rec->sock.family = SI_AF_INET;
-  rec->sock.type = SI_SOCK_STREAM;
-  rec->conn_kind = NI_KIND_STREAM;
+NiHdlRec* handle_to_this_host(TestPeer socket) {
+  NiHdlRec* const rec = network_test::connected_handle(std::move(socket));
   rec->flags |= NI_PARTNER_LOCAL;
-  NiSetStat(rec, NI_CONNECTED);
   return rec;
 }
 
@@ -31,10 +26,10 @@ class PassConnection : public testing::Test {
  protected:
   PassConnection() {
     const TestPeer listener = TestPeer::listening();
-    old_owner = connected_handle(TestPeer::connected_to(listener.port()));
-    new_owner = connected_handle(listener.accept());
+    old_owner = handle_to_this_host(TestPeer::connected_to(listener.port()));
+    new_owner = handle_to_this_host(listener.accept());
     client = TestPeer::connected_to(listener.port());
-    passed = connected_handle(listener.accept());
+    passed = handle_to_this_host(listener.accept());
     EXPECT_EQ(NiBufHdlInit(old_owner), 0);
     EXPECT_EQ(NiBufHdlInit(new_owner), 0);
   }
@@ -115,15 +110,12 @@ TEST_F(PassConnection, PassesPlainHandles) {
 }
 
 TEST_F(PassConnection, PassesListeningHandles) {
-  const TestPeer listener = TestPeer::listening();
-  const u16 port = listener.port();
-  passed = connected_handle(TestPeer::listening());
+  passed = handle_to_this_host(TestPeer::listening());
   platform::SocketAddress address;
   ASSERT_EQ(platform::socket_name(passed->sock.socket, &address), 0);
   NiSetStat(passed, NI_LISTEN);
   ASSERT_EQ(pass(0), 0);
   const NiHandle taken = take();
-  EXPECT_NE(port, address.port);
   const TestPeer late_client = TestPeer::connected_to(address.port);
   NiHandle accepted;
   ASSERT_EQ(NiAccept(taken, 1000, &accepted, nullptr), 0);
@@ -185,7 +177,7 @@ TEST_F(PassConnection, NeverPassesAStrangersConnection) {
   EXPECT_EQ(NiCloseHandle(number), 0);
   const TestPeer listener = TestPeer::listening();
   const TestPeer stranger = TestPeer::connected_to(listener.port());
-  ASSERT_EQ(NiRecToHdl(connected_handle(listener.accept())), number);
+  ASSERT_EQ(NiRecToHdl(handle_to_this_host(listener.accept())), number);
   NiPeek(NiRecToHdl(new_owner), 100);
   char byte;
   i32 read;

@@ -9,27 +9,20 @@
 #include "platform/platform.h"
 #include "trace/error_record.h"
 
+using network_test::elapsed_ms;
 using network_test::loopback;
 using network_test::TestPeer;
 using platform::SocketAddress;
 
 namespace {
 
-struct Connection {
-  TestPeer own;
-  TestPeer peer;
-  explicit Connection(u32 receive_buffer = 0) {
-    const TestPeer listener = TestPeer::listening(16, receive_buffer);
-    own = TestPeer::connected_to(listener.port());
-    peer = listener.accept();
-  }
+struct Connection : network_test::TestConnection {
+  using TestConnection::TestConnection;
   i32 socket() const { return own.socket(); }
   i32 read(void* buffer, u32 length, i32 timeout, i32* received) const {
     return NiPRead(kNoHandle, socket(), buffer, length, timeout, received);
   }
 };
-
-i64 elapsed_ms(i64 start) { return (platform::monotonic_ns() - start) / 1'000'000; }
 
 std::u16string error_field(ErrField field) { return ErrGetFld(field); }
 

@@ -155,4 +155,18 @@ class TestPeer {
   i32 socket_ = -1;
 };
 
+// Both ends of one connection. With a small receive buffer of the peer, writes at the own end have
+// to wait early.
+struct TestConnection {
+  explicit TestConnection(u32 receive_buffer = 0) {
+    const TestPeer listener = TestPeer::listening(16, receive_buffer);
+    own = TestPeer::connected_to(listener.port());
+    peer = listener.accept();
+  }
+  TestPeer own;
+  TestPeer peer;
+};
+
+inline i64 elapsed_ms(i64 start_ns) { return (platform::monotonic_ns() - start_ns) / 1'000'000; }
+
 }  // namespace network_test

@@ -13,25 +13,16 @@
 #include "network/close_and_shutdown.h"
 #include "network/handle_masks.h"
 #include "network/network_handles.h"
-#include "network/test_peer.h"
+#include "network/test_handle.h"
 #include "platform/platform.h"
 #include "trace/error_record.h"
 
+using network_test::elapsed_ms;
 using network_test::loopback;
+using network_test::TestHandle;
 using network_test::TestPeer;
 
 namespace {
-
-struct ConnectedHandle {
-  TestPeer peer;
-  NiHdlRec* rec = nullptr;
-  ConnectedHandle() {
-    const TestPeer listener = TestPeer::listening();
-    EXPECT_EQ(NiCreateHandle(TestPeer::connected_to(listener.port()).release(), &rec), 0);
-    peer = listener.accept();
-  }
-  NiHandle hdl() const { return NiRecToHdl(rec); }
-};
 
 NI_MASK_T mask_of(std::initializer_list<NiHandle> handles) {
   NI_MASK_T mask = {};
@@ -41,17 +32,15 @@ NI_MASK_T mask_of(std::initializer_list<NiHandle> handles) {
 
 bool equal(const NI_MASK_T& a, const NI_MASK_T& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
 
-i64 elapsed_ms(i64 start) { return (platform::monotonic_ns() - start) / 1'000'000; }
-
 // ---- One handle ------------------------------------------------------------------------------
 
 TEST(WaitForSockets, PeeksAtOneSocket) {
-  ConnectedHandle side;
-  EXPECT_EQ(NiIPeek(side.hdl(), &side.rec->sock, SI_PEEK_WRITE, 0), 0);
-  EXPECT_EQ(NiIPeek(side.hdl(), &side.rec->sock, SI_PEEK_READ, 5), NIETIMEOUT);
+  TestHandle side;
+  EXPECT_EQ(NiIPeek(side.hdl, &side.rec->sock, SI_PEEK_WRITE, 0), 0);
+  EXPECT_EQ(NiIPeek(side.hdl, &side.rec->sock, SI_PEEK_READ, 5), NIETIMEOUT);
   EXPECT_FALSE(ErrHasInfo());
   side.peer.send("x");
-  EXPECT_EQ(NiIPeek(side.hdl(), &side.rec->sock, SI_PEEK_READ, -1), 0);
+  EXPECT_EQ(NiIPeek(side.hdl, &side.rec->sock, SI_PEEK_READ, -1), 0);
 
   SI_SOCK closed = {TestPeer::listening().socket()};
   EXPECT_EQ(NiIPeek(kNoHandle, &closed, SI_PEEK_READ, 0), 0);  // the read meets the error
@@ -102,36 +91,36 @@ TEST(WaitForSockets, SleepsWithoutSockets) {
 }
 
 TEST(WaitForSockets, LeavesInTheMasksWhatIsReady) {
-  ConnectedHandle quiet;
-  ConnectedHandle busy;
+  TestHandle quiet;
+  TestHandle busy;
   busy.peer.send("x");
-  ASSERT_EQ(NiIPeek(busy.hdl(), &busy.rec->sock, SI_PEEK_READ, 1000), 0);
-  NI_MASK_T read = mask_of({quiet.hdl(), busy.hdl()});
-  NI_MASK_T write = mask_of({quiet.hdl()});
+  ASSERT_EQ(NiIPeek(busy.hdl, &busy.rec->sock, SI_PEEK_READ, 1000), 0);
+  NI_MASK_T read = mask_of({quiet.hdl, busy.hdl});
+  NI_MASK_T write = mask_of({quiet.hdl});
   EXPECT_EQ(NiISelectImpl(&read, &write, 1000), 0);
-  EXPECT_TRUE(equal(read, mask_of({busy.hdl()})));
-  EXPECT_TRUE(equal(write, mask_of({quiet.hdl()})));
+  EXPECT_TRUE(equal(read, mask_of({busy.hdl})));
+  EXPECT_TRUE(equal(write, mask_of({quiet.hdl})));
 
-  read = mask_of({quiet.hdl()});
+  read = mask_of({quiet.hdl});
   EXPECT_EQ(NiISelectImpl(&read, nullptr, 5), NIETIMEOUT);
   EXPECT_TRUE(equal(read, mask_of({})));
   EXPECT_EQ(NiISelectImpl(nullptr, nullptr, 0), NIEINVAL);
 }
 
 TEST(WaitForSockets, FindsTheHandlesOfASet) {
-  ConnectedHandle first;
-  ConnectedHandle second;
+  TestHandle first;
+  TestHandle second;
   const auto set = std::make_unique<SI_FD_SET>();
   SiFdSet(&second.rec->sock, set.get());
   NI_MASK_T mask = {};
   EXPECT_EQ(NiTransMask(&mask, set.get(), 9, NI_TO_HANDLES), 0);
-  EXPECT_TRUE(equal(mask, mask_of({second.hdl()})));
+  EXPECT_TRUE(equal(mask, mask_of({second.hdl})));
 }
 
 // The translation that a thread keeps must not outlive a close by another thread.
 TEST(WaitForSockets, WaitsOnTheNewSocketOfAReusedNumber) {
-  ConnectedHandle old;
-  const NiHandle hdl = old.hdl();
+  TestHandle old;
+  const NiHandle hdl = old.hdl;
   const NI_MASK_T mask = mask_of({hdl});
   NI_MASK_T read = mask;
   EXPECT_EQ(NiISelectImpl(&read, nullptr, 0), NIETIMEOUT);
@@ -140,8 +129,8 @@ TEST(WaitForSockets, WaitsOnTheNewSocketOfAReusedNumber) {
   std::thread([&] {
     NiCloseHandle(hdl);
     const TestPeer holder = TestPeer::listening();  // takes the old socket's number
-    ConnectedHandle fresh;
-    EXPECT_EQ(fresh.hdl(), hdl);
+    TestHandle fresh;
+    EXPECT_EQ(fresh.hdl, hdl);
     new_peer = std::move(fresh.peer);
   }).join();
   new_peer.send("x");
@@ -151,7 +140,7 @@ TEST(WaitForSockets, WaitsOnTheNewSocketOfAReusedNumber) {
 }
 
 TEST(WaitForSockets, KeepsItsTimeLimitThroughSignals) {
-  ConnectedHandle side;
+  TestHandle side;
   std::atomic<bool> done = false;
   const pthread_t waiting = pthread_self();
   struct sigaction action = {};
@@ -163,10 +152,10 @@ TEST(WaitForSockets, KeepsItsTimeLimitThroughSignals) {
       platform::sleep_ms(5);
     }
   });
-  NI_MASK_T read = mask_of({side.hdl()});
+  NI_MASK_T read = mask_of({side.hdl});
   const i64 start = platform::monotonic_ns();
   EXPECT_EQ(NiISelectImpl(&read, nullptr, 40), NIETIMEOUT);
-  EXPECT_EQ(NiIPeek(side.hdl(), &side.rec->sock, SI_PEEK_READ, 40), NIETIMEOUT);
+  EXPECT_EQ(NiIPeek(side.hdl, &side.rec->sock, SI_PEEK_READ, 40), NIETIMEOUT);
   done = true;
   disturber.join();
   EXPECT_GE(elapsed_ms(start), 80);
