@@ -75,7 +75,7 @@ const VEM_UC* NTDirName(const VEM_UC* path) {
   directory = text.substr(0, separator == text.npos ? drive : separator + 1);
   if (directory.empty()) return (directory = u".").c_str();
   // A drive's current directory is its root.
-  if (drive != 0 && kSeparators.find(text[drive]) == text.npos) directory.insert(drive, u"\\");
+  if (drive != 0 && kSeparators.find(path[drive]) == text.npos) directory.insert(drive, u"\\");
   const std::size_t root = drive + 1;
   if (directory.size() > root && kSeparators.find(directory.back()) != text.npos) {
     directory.pop_back();

@@ -61,6 +61,7 @@ TEST(UnixServices, PathsAreSplitAtTheLastSeparator) {
       {u"C:\\file", u"C:\\", u"file"},
       {u"C:file", u"C:\\", u"file"},
       {u"C:dir\\file", u"C:\\dir", u"file"},
+      {u"C:", u"C:\\", u""},
       {u"file", u".", u"file"},
       {u"/tmp/file", u"/tmp", u"file"},
       {u"/file", u"/", u"file"},
