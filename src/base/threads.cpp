@@ -256,9 +256,10 @@ int wait_any_thread(ThrId* id, u32* code) {
 template <typename Wait>
 int collect_alone(Wait wait) {
   if (collecting.exchange(true)) return THR_ERR_DEADLOCK;
-  const int result = wait();
-  collecting = false;
-  return result;
+  struct Collector {
+    ~Collector() { collecting = false; }
+  } const collector;
+  return wait();
 }
 
 }  // namespace
