@@ -77,14 +77,14 @@ struct ScratchRing {
   std::size_t next = 0;
 };
 
-ThrKey scratch_ring_key = kNoKey;
-
 ScratchRing& scratch_ring_of_thread() {
-  ThrKeyGet(&scratch_ring_key, [](void* ring) { delete static_cast<ScratchRing*>(ring); });
-  auto* ring = static_cast<ScratchRing*>(ThrKeyVarGet(&scratch_ring_key));
+  static ThrKey key = kNoKey;
+  [[maybe_unused]] static const int created =
+      ThrKeyGet(&key, [](void* ring) { delete static_cast<ScratchRing*>(ring); });
+  auto* ring = static_cast<ScratchRing*>(ThrKeyVarGet(&key));
   if (ring == nullptr) {
     ring = new ScratchRing;
-    ThrKeyVarSet(&scratch_ring_key, ring);
+    ThrKeyVarSet(&key, ring);
   }
   return *ring;
 }
