@@ -5,6 +5,8 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <utility>
+
 namespace platform {
 
 // As close(), which is a place where a killed thread begins to unwind its stack (thread_cancel). In
@@ -16,5 +18,24 @@ inline int close_descriptor(int descriptor) {
   pthread_setcancelstate(state, nullptr);
   return result;
 }
+
+// Owns a descriptor; -1 is none.
+class Descriptor {
+ public:
+  explicit Descriptor(int number = -1) : number_(number) {}
+  Descriptor(Descriptor&& other) noexcept : number_(other.release()) {}
+  Descriptor& operator=(Descriptor&& other) noexcept {
+    std::swap(number_, other.number_);
+    return *this;
+  }
+  ~Descriptor() {
+    if (number_ != -1) close_descriptor(number_);
+  }
+  int get() const { return number_; }
+  int release() { return std::exchange(number_, -1); }
+
+ private:
+  int number_;
+};
 
 }  // namespace platform

@@ -6,7 +6,6 @@
 
 #include <cerrno>
 #include <string>
-#include <utility>
 
 #include "platform/error_numbers.h"
 #include "platform/memory.h"
@@ -53,31 +52,26 @@ class Object {
     errno = EACCES;
     return -1;
   }
-  ~Object() {
-    if (descriptor_ >= 0) close_descriptor(descriptor_);
-  }
-  Object(const Object&) = delete;
-  Object& operator=(const Object&) = delete;
 
-  bool is_open() const { return descriptor_ >= 0; }
+  bool is_open() const { return descriptor_.get() != -1; }
   bool remove_unless_used() const {
-    return flock(descriptor_, LOCK_EX | LOCK_NB) == 0 &&
+    return flock(descriptor_.get(), LOCK_EX | LOCK_NB) == 0 &&
            (!is_linked() || shm_unlink(name_.c_str()) == 0);
   }
   // false: it was removed meanwhile.
-  bool use() const { return flock(descriptor_, LOCK_SH) == 0 && is_linked(); }
+  bool use() const { return flock(descriptor_.get(), LOCK_SH) == 0 && is_linked(); }
   // Takes the memory now, so that a lack of it is not noticed by a crash at the first access.
   bool resize(u64 size) const {
-    return posix_fallocate(descriptor_, 0, static_cast<off_t>(size)) == 0;
+    return posix_fallocate(descriptor_.get(), 0, static_cast<off_t>(size)) == 0;
   }
 
   // Leaves the descriptor, and with it the lock, to the caller.
   i32 hand_out(u64 size, i32* memory) {
     struct stat status;
     const bool holds_all =
-        fstat(descriptor_, &status) == 0 && static_cast<u64>(status.st_size) >= size;
+        fstat(descriptor_.get(), &status) == 0 && static_cast<u64>(status.st_size) >= size;
     if (!holds_all) return SYS_ACCESS_DENIED;
-    *memory = std::exchange(descriptor_, -1);
+    *memory = descriptor_.release();
     return 0;
   }
 
@@ -85,11 +79,11 @@ class Object {
   static std::string path_of(const char* name) { return std::string("/") + name; }
   bool is_linked() const {
     struct stat status;
-    return fstat(descriptor_, &status) == 0 && status.st_nlink > 0;
+    return fstat(descriptor_.get(), &status) == 0 && status.st_nlink > 0;
   }
 
   const std::string name_;
-  int descriptor_;
+  Descriptor descriptor_;
 };
 
 }  // namespace

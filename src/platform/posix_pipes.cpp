@@ -14,19 +14,15 @@
 namespace platform {
 namespace {
 
-struct Socket {
-  int descriptor = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  Socket() {
-    // The other process may have been stopped, or hang.
-    constexpr timeval kLongestWait = {.tv_sec = 5, .tv_usec = 0};
-    for (int direction : {SO_SNDTIMEO, SO_RCVTIMEO}) {
-      setsockopt(descriptor, SOL_SOCKET, direction, &kLongestWait, sizeof kLongestWait);
-    }
+Descriptor open_socket() {
+  Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  // The other process may have been stopped, or hang.
+  constexpr timeval kLongestWait = {.tv_sec = 5, .tv_usec = 0};
+  for (int direction : {SO_SNDTIMEO, SO_RCVTIMEO}) {
+    setsockopt(socket.get(), SOL_SOCKET, direction, &kLongestWait, sizeof kLongestWait);
   }
-  ~Socket() {
-    if (descriptor >= 0) close_descriptor(descriptor);
-  }
-};
+  return socket;
+}
 
 // Processes of one user meet in the directory that the system keeps for that user alone.
 bool address_of(const char* name, sockaddr_un* address) {
@@ -56,8 +52,8 @@ bool transfer(std::span<Byte> bytes, Step step) {
 }  // namespace
 
 bool posix_ask_process(const char* name, std::span<const u8> request, std::span<u8> answer) {
-  const Socket socket;
-  const int s = socket.descriptor;
+  const Descriptor socket = open_socket();
+  const int s = socket.get();
   sockaddr_un address;
   return address_of(name, &address) &&
          connect(s, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
