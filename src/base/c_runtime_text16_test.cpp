@@ -7,25 +7,17 @@
 #include <filesystem>
 #include <string>
 
-#include "base/unicode_messages.h"
+#include "base/test_output.h"
 #include "base/utf8_streams.h"
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
 
 namespace {
 
-std::string reported;
-
 class CRuntimeText16 : public testing::Test {
  protected:
   CRuntimeText16() {
-    silence_unicode_messages();
-    u16aux_setLevel(
-        [](const char* text, std::size_t length) {
-          reported.append(text, length) += '\n';
-          return 0;
-        },
-        U16AUX_NONE);
+    collect_unicode_messages();
     std::filesystem::create_directory(folder_);
   }
   ~CRuntimeText16() override { std::filesystem::remove_all(folder_); }

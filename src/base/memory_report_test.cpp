@@ -10,23 +10,13 @@
 #include "base/address_space.h"
 #include "base/memory_block_registry.h"
 #include "base/memory_map_report.h"
+#include "base/test_output.h"
 #include "platform/memory.h"
 #include "platform/platform.h"
 
 using testing::HasSubstr;
 
 namespace {
-
-template <typename Write>
-std::string written(Write write) {
-  std::FILE* const stream = std::tmpfile();
-  write(stream);
-  std::rewind(stream);
-  std::string text;
-  for (int byte; (byte = std::fgetc(stream)) != EOF;) text += static_cast<char>(byte);
-  std::fclose(stream);
-  return text;
-}
 
 u64 address_of(const void* pointer) { return reinterpret_cast<u64>(pointer); }
 
@@ -43,7 +33,7 @@ TEST(MemoryReport, TellsWhenTheHeapHasGrown) {
   EXPECT_EQ(busy, 0xFFFFFFFFu);
   EXPECT_EQ(NTHeapCheck(), 0);  // without a snapshot a megabyte is allowed
 
-  const std::string report = written([](std::FILE* stream) {
+  const std::string report = written_by([](std::FILE* stream) {
     NTHeapSnapshot(stream, 1000);
     heap_used += 1000;
     EXPECT_EQ(NTHeapCheck(), 1);
@@ -56,7 +46,7 @@ TEST(MemoryReport, TellsWhenTheHeapHasGrown) {
 }
 
 TEST(MemoryReport, Diagnostic) {
-  const std::string report = written(NTMemDiagnostic);
+  const std::string report = written_by(NTMemDiagnostic);
   for (const char* part : {"* Memory diagnostic    ", "Operating System          : NT 5.2, Build ",
                            "Kernel Memory Total   ", "Total heap size   ", "|base_tests          |",
                            "|    |Sum                 |           |"}) {
@@ -109,7 +99,7 @@ TEST(MemoryReport, DefaultsOfMemoryParameters) {
 }
 
 TEST(MemoryBlockRegistry, KeepsBlocksInOrder) {
-  EXPECT_EQ(written([](std::FILE* s) { EXPECT_EQ(NTMemBlockDump(s), MEM_BLOCK_NONE); }), "");
+  EXPECT_EQ(written_by([](std::FILE* s) { EXPECT_EQ(NTMemBlockDump(s), MEM_BLOCK_NONE); }), "");
   u64 size;
   u32 kind, key;
   EXPECT_EQ(NTMemBlockFind(100, &size, &kind, &key), MEM_BLOCK_NONE);
@@ -117,7 +107,7 @@ TEST(MemoryBlockRegistry, KeepsBlocksInOrder) {
     EXPECT_EQ(NTMemBlockAdd(address, 2048, MEM_BLOCK_SHARED, 7), MEM_BLOCK_OK);
   }
   EXPECT_EQ(NTMemBlockAdd(0x200000, 1, MEM_BLOCK_EXTENDED, 7), MEM_BLOCK_NOT_ADDED);
-  EXPECT_THAT(written(NTMemBlockDump),
+  EXPECT_THAT(written_by(NTMemBlockDump),
               HasSubstr("|0000000000100000|               2 K|    1|    7|\n"
                         "|0000000000200000|               2 K|    1|    7|\n"
                         "|0000000000300000|"));
@@ -154,11 +144,11 @@ TEST(AddressSpace, Reports) {
   EXPECT_EQ(NTModuleDescribe(address_of(&constant), label), 1);
   EXPECT_EQ(std::u16string(label), u"IMAGE[ base_tests (.rodata) ]");
 
-  const std::string all = written(NTVmDumpAll);
+  const std::string all = written_by(NTVmDumpAll);
   EXPECT_THAT(all, HasSubstr("|Address         |Size              |State     |"));
   EXPECT_THAT(all, HasSubstr("IMAGE[ base_tests "));
   const std::string range =
-      written([](std::FILE* stream) { NTVmDumpRange(stream, address_of(&constant), 1); });
+      written_by([](std::FILE* stream) { NTVmDumpRange(stream, address_of(&constant), 1); });
   EXPECT_THAT(range, HasSubstr("|Committed |Image     |R         |IMAGE[ base_tests"));
   EXPECT_EQ(std::count(range.begin(), range.end(), '\n'), 7);
 }

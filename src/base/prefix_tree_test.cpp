@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/prefix_list.h"
+#include "base/test_output.h"
 
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
@@ -17,17 +18,6 @@ using testing::UnorderedElementsAreArray;
 namespace {
 
 using Keys = std::vector<std::u16string>;
-
-template <typename Write>
-std::string written(Write write) {
-  std::FILE* const stream = std::tmpfile();
-  write(stream);
-  std::rewind(stream);
-  std::string text;
-  for (int byte; (byte = std::fgetc(stream)) != EOF;) text += static_cast<char>(byte);
-  std::fclose(stream);
-  return text;
-}
 
 // Keys of three units in a block with '*' as wildcard.
 class PrefixTrees : public testing::Test {
@@ -159,7 +149,7 @@ TEST_F(PrefixTrees, ARecordIsDeletedOnce) {
 
 TEST_F(PrefixTrees, Reports) {
   for (const char16_t* key : {u"XY\n", u"X*c", u"QYc"}) EXPECT_EQ(insert(key), BT_OK);
-  EXPECT_EQ(written([&](std::FILE* stream) { PtDump(tree, stream); }),
+  EXPECT_EQ(written_by([&](std::FILE* stream) { PtDump(tree, stream); }),
             " PT : 3 keys\n -> [0]\n     Q> QYc\n     X> [1]\n         *> X*c\n         Y> XY.\n");
   PtStatistics s;
   EXPECT_EQ(PtStat(tree, &s), BT_OK);
@@ -194,7 +184,7 @@ TEST(PrefixList, FindsTheNewestMatch) {
     EXPECT_EQ(PtlInsert(list, texts + 2 * i, texts, &records[i]), BT_OK);
   }
   EXPECT_EQ(PtlInsert(list, texts, texts, &records[3]), BT_FULL);
-  EXPECT_EQ(written([&](std::FILE* stream) { PtlDump(list, stream); }),
+  EXPECT_EQ(written_by([&](std::FILE* stream) { PtlDump(list, stream); }),
             "PTL: 3 keys.\n#  0  QY\n#  1  X*\n#  2  XY\n");
   u32 found;
   EXPECT_EQ(PtlFind(list, u"XY", &found), BT_OK);

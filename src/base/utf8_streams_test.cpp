@@ -5,24 +5,14 @@
 #include <cerrno>
 #include <string>
 
-#include "base/unicode_messages.h"
+#include "base/test_output.h"
 #include "platform/error_numbers.h"
 
 namespace {
 
-std::string reported;
-
 class Utf8Streams : public testing::Test {
  protected:
-  Utf8Streams() {
-    silence_unicode_messages();
-    u16aux_setLevel(
-        [](const char* text, std::size_t length) {
-          reported.append(text, length) += '\n';
-          return 0;
-        },
-        U16AUX_NONE);
-  }
+  Utf8Streams() { collect_unicode_messages(); }
   ~Utf8Streams() override { std::fclose(file_); }
 
   std::FILE* holding(const std::string& bytes) {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/memory_block_registry.h"
+#include "base/test_output.h"
 #include "platform/platform.h"
 
 namespace {
@@ -109,13 +110,7 @@ TEST_F(WallClock, Dump) {
   tzset();
   now();
   pass(5000);
-  std::FILE* const stream = std::tmpfile();
-  NTHrClockDump(stream);
-  std::rewind(stream);
-  std::string text(1000, '\0');
-  text.resize(std::fread(text.data(), 1, text.size(), stream));
-  std::fclose(stream);
-  EXPECT_EQ(text,
+  EXPECT_EQ(written_by(NTHrClockDump),
             "High Resolution Clock\n=====================\nTimezone  : 00 / -60\n"
             "Base Time : 09.09.2001 02:46:40,000000\nBase Freq.: 10000000\nBase Clock: 70000000\n"
             "Curr.Time : 09.09.2001 02:46:40,005000\nNext Sync.: 09.09.2001 03:00:00\n"
