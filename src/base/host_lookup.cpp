@@ -8,6 +8,7 @@
 #include "base/c_runtime_text16.h"
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
+#include "platform/sockets.h"
 
 using platform::HostEntry;
 using platform::ServiceEntry;
@@ -15,7 +16,6 @@ using platform::ServiceEntry;
 namespace {
 
 constexpr char kModule[] = "nlsui_netdb";  // where the reports of texts that do not fit come from
-constexpr i32 kIPv4 = 2;
 
 // ---- What is asked for -----------------------------------------------------------------------
 // Each lookup answers 0 or an error number. `function` and `array` stand in a report.
@@ -43,10 +43,10 @@ class SystemName {
 i32 find_host(const VEM_UC* name, const char* function, const char* array, HostEntry* entry) {
   const SystemName wanted(name, MAX_HOSTNAME_LN, "MAX_HOSTNAME_LN", function, array);
   if (!wanted.fits()) return RT_ENAMETOOLONG;
-  if (wanted.get() != nullptr) return platform::host_by_name(wanted.get(), kIPv4, entry);
+  if (wanted.get() != nullptr) return platform::host_by_name(wanted.get(), SI_AF_INET, entry);
   std::string own;
   if (!platform::own_host_name(&own)) return WSANO_RECOVERY;
-  return platform::host_by_name(own.c_str(), kIPv4, entry);
+  return platform::host_by_name(own.c_str(), SI_AF_INET, entry);
 }
 
 i32 find_service(const VEM_UC* name, const VEM_UC* protocol, const char* function,

@@ -11,16 +11,16 @@
 #include "base/quality_of_service.h"
 #include "base/system_names.h"
 #include "base/text16.h"
+#include "platform/sockets.h"
 
 using platform::HostEntry;
 
 namespace {
 
-constexpr i32 kIPv4 = 2;
-
 bool look_up_own_host(HostEntry* host) {
   std::string name;
-  return platform::own_host_name(&name) && platform::host_by_name(name.c_str(), kIPv4, host) == 0;
+  return platform::own_host_name(&name) &&
+         platform::host_by_name(name.c_str(), SI_AF_INET, host) == 0;
 }
 
 }  // namespace
@@ -39,7 +39,7 @@ i32 NTGetLocalAddrs(u32* addresses, i32 maximum, i32* count) {
 i32 NTIsLocalHost(const VEM_UC* host) {
   if (NTQosInit() != 0) return 0;
   HostEntry asked, own;  // a dotted address is looked up as its own name
-  if (platform::host_by_name(system_name(host).c_str(), kIPv4, &asked) != 0) return 0;
+  if (platform::host_by_name(system_name(host).c_str(), SI_AF_INET, &asked) != 0) return 0;
   if (!look_up_own_host(&own)) return 0;
   return std::ranges::find_first_of(asked.addresses, own.addresses) != asked.addresses.end();
 }
@@ -63,7 +63,7 @@ u32 NTHostLookupThread(void* argument) {
       static_cast<std::shared_ptr<HostLookup>*>(argument));
   HostLookup& lookup = **own;
   HostEntry host;
-  const bool found = platform::host_by_name(lookup.name.c_str(), kIPv4, &host) == 0;
+  const bool found = platform::host_by_name(lookup.name.c_str(), SI_AF_INET, &host) == 0;
   std::lock_guard guard(lookup.mutex);
   if (found) lookup.host.reset(NTHostentCopy(host));
   lookup.has_ended = true;
@@ -94,7 +94,7 @@ i32 NTGetShortHostName(VEM_UC* short_name, const VEM_UC* name) {
   if (host == nullptr || host->addresses.empty()) return 0;
   const std::string& address = host->addresses.front();
   HostEntry canonical;
-  if (platform::host_by_address(address.data(), static_cast<i32>(address.size()), kIPv4,
+  if (platform::host_by_address(address.data(), static_cast<i32>(address.size()), SI_AF_INET,
                                 &canonical) != 0) {
     return 0;
   }

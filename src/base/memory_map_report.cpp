@@ -82,7 +82,7 @@ void free_tables() {
 
 void NTVmDumpAll(std::FILE* stream) {
   const Stopwatch whole;
-  const std::time_t now = platform::wall_clock_ns() / 1'000'000'000;
+  const std::time_t now = platform::wall_clock_seconds();
   VEM_UC created[26];
   fprintfU16(stream, u"\nAll virtual address regions\n-----------------------------\n");
   fprintfU16(stream, u"Created: %s", ThrCtime(&now, created));

@@ -183,12 +183,11 @@ struct Snapshot {
 };
 Snapshot snapshot;
 
-std::time_t current_time() { return platform::wall_clock_ns() / 1'000'000'000; }
-
 }  // namespace
 
 void NTHeapSnapshot(std::FILE* stream, u32 allowed_growth) {
-  snapshot = {stream, allowed_growth, current_time(), platform::heap_figures().used};
+  snapshot = {stream, allowed_growth, platform::wall_clock_seconds(),
+              platform::heap_figures().used};
 }
 
 i32 NTHeapCheck() {
@@ -196,7 +195,7 @@ i32 NTHeapCheck() {
   if (busy <= snapshot.busy + snapshot.allowed_growth) return 1;
   if (snapshot.stream == nullptr) return 0;
   const std::u16string stars(70, u'*');
-  const std::time_t now = current_time();
+  const std::time_t now = platform::wall_clock_seconds();
   VEM_UC then_text[26], now_text[26];
   fprintfU16(snapshot.stream, u"%s\nHEAP exhausted\n%s\n\n", stars.c_str(), stars.c_str());
   fprintfU16(snapshot.stream, u"Old Heap Size   : %10I64d Bytes %s", snapshot.busy,

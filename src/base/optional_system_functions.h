@@ -7,6 +7,7 @@
 
 #include <atomic>
 
+#include "platform/error_numbers.h"
 #include "platform/platform.h"
 #include "platform/types.h"
 
@@ -57,7 +58,6 @@ Result answer(Arguments...) {
 template <typename... Arguments>
 void do_nothing(Arguments...) {}
 
-constexpr u32 kNotSupported = 50;
 constexpr u32 kNoSuchShare = 2310;
 
 }  // namespace optional_functions
@@ -65,7 +65,7 @@ constexpr u32 kNoSuchShare = 2310;
 #define OPTIONAL_FUNCTION(library, name, fallback, signature) \
   inline constinit optional_functions::Function<signature> name { u##library, #name, fallback }
 #define ANSWER(value) optional_functions::answer<value>
-#define NOT_SUPPORTED ANSWER(optional_functions::kNotSupported)
+#define NOT_SUPPORTED ANSWER(SYS_NOT_SUPPORTED)
 
 // clang-format off
 

@@ -27,7 +27,7 @@ void skip(std::u16string_view prefix, std::u16string_view* text) {
 }  // namespace
 
 void RslgTimeStamp(VEM_UC* stamp) {
-  const std::time_t now = platform::wall_clock_ns() / 1'000'000'000;
+  const std::time_t now = platform::wall_clock_seconds();
   std::tm local = {};
   localtime_r_cont(&now, &local);
   VEM_UC digits[17];

@@ -128,7 +128,7 @@ bool synchronise(bool first, u32 known_generation) {
 void set_up_base() {
   *base = {.interval = kFirstInterval};
   NTTimerFreq(&base->frequency);
-  const i64 now = platform::wall_clock_ns() / 1'000'000'000;
+  const i64 now = platform::wall_clock_seconds();
   base->next_sync = now / kFirstInterval * kFirstInterval;
   synchronise(true, base->generation);
 }
@@ -241,7 +241,7 @@ i32 NTHrClockSetInterval(i32 seconds) {
   NTHrClockInit();
   SectionGuard guard(clock_section);
   if (seconds <= 0 || seconds == base->interval) return 0;
-  const i64 now = platform::wall_clock_ns() / 1'000'000'000;
+  const i64 now = platform::wall_clock_seconds();
   WritableBase writable;
   next_sync() = now + seconds - now % seconds;
   base->interval = seconds;

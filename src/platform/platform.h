@@ -57,7 +57,7 @@ bool thread_cancel(Thread& thread);            // acts when the thread reaches a
 struct HostEntry {
   std::string name;
   std::vector<std::string> aliases;
-  i32 family = 0;                      // 2 for IPv4, 23 for IPv6
+  i32 family = 0;                      // SI_AF_INET or SI_AF_INET6 (sockets.h)
   std::vector<std::string> addresses;  // raw bytes in network order
 };
 struct ServiceEntry {
@@ -97,6 +97,7 @@ extern Services services;
 
 // ---- Time ------------------------------------------------------------------------------------
 inline i64 wall_clock_ns() { return services.wall_clock_ns(); }
+inline i64 wall_clock_seconds() { return wall_clock_ns() / 1'000'000'000; }
 inline i64 monotonic_ns() { return services.monotonic_ns(); }
 void sleep_ms(i64 milliseconds);
 i32 utc_offset();  // seconds that local standard time is ahead of UTC

@@ -3,7 +3,6 @@
 #include <malloc.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -47,9 +46,7 @@ std::vector<LoadedModule> loaded_modules() {
     return 0;
   };
   dl_iterate_phdr(add, &modules);
-  std::error_code error;
-  const auto program = std::filesystem::read_symlink("/proc/self/exe", error);
-  if (!modules.empty()) modules.front().path = program;  // which the list leaves empty
+  if (!modules.empty()) modules.front().path = program_path();  // which the list leaves empty
   return modules;
 }
 

@@ -10,14 +10,12 @@
 #include "platform/platform.h"
 #include "platform/posix_services.h"
 #include "platform/posix_socket_errors.h"
+#include "platform/sockets.h"
 
 namespace platform {
 namespace {
 
-constexpr i32 kFamilyIPv4 = 2;
-constexpr i32 kFamilyIPv6 = 23;
-
-int system_family(i32 family) { return family == kFamilyIPv6 ? AF_INET6 : AF_INET; }
+int system_family(i32 family) { return family == SI_AF_INET6 ? AF_INET6 : AF_INET; }
 
 // h_errno counts its four answers from 1 in the order of WSAHOST_NOT_FOUND and the next three.
 i32 lookup_error(int resolver_error) {
@@ -34,7 +32,7 @@ std::vector<std::string> texts_of(char** list) {
 void copy_entry(const hostent& host, HostEntry* entry) {
   entry->name = host.h_name;
   entry->aliases = texts_of(host.h_aliases);
-  entry->family = host.h_addrtype == AF_INET6 ? kFamilyIPv6 : kFamilyIPv4;
+  entry->family = host.h_addrtype == AF_INET6 ? SI_AF_INET6 : SI_AF_INET;
   entry->addresses.clear();
   for (char** address = host.h_addr_list; *address != nullptr; address++) {
     entry->addresses.emplace_back(*address, static_cast<std::size_t>(host.h_length));

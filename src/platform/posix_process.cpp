@@ -12,6 +12,7 @@
 #include <fstream>
 #include <limits>
 
+#include "platform/memory.h"
 #include "platform/platform.h"
 #include "platform/posix_services.h"
 
@@ -48,9 +49,8 @@ void posix_log_event(EventType type, const char* source, const char* text) {
 }
 
 void system_info(SystemInfo* info) {
-  info->page_size = static_cast<u32>(sysconf(_SC_PAGESIZE));
-  info->allocation_granularity = info->page_size;
-  info->processors = static_cast<u32>(sysconf(_SC_NPROCESSORS_ONLN));
+  info->page_size = info->allocation_granularity = static_cast<u32>(page_size());
+  info->processors = processor_count();
 }
 
 bool kill_process(u32 number) {
