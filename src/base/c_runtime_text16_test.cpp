@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <string>
 
+#include "base/test_folder.h"
 #include "base/test_output.h"
 #include "base/utf8_streams.h"
 #include "platform/error_numbers.h"
@@ -16,23 +17,17 @@ namespace {
 
 class CRuntimeText16 : public testing::Test {
  protected:
-  CRuntimeText16() {
-    collect_unicode_messages();
-    std::filesystem::create_directory(folder_);
-  }
-  ~CRuntimeText16() override { std::filesystem::remove_all(folder_); }
+  CRuntimeText16() { collect_unicode_messages(); }
 
-  const std::filesystem::path folder_ =
-      std::filesystem::temp_directory_path() /
-      ("c_runtime_text16_" + std::to_string(platform::process_number()));
+  const TestFolder folder_;
 };
 
 TEST_F(CRuntimeText16, FilesAreOpenedByUtf16Paths) {
-  std::u16string path = folder_.u16string() + u"\\\u00E4\U0001F600.txt";
+  std::u16string path = folder_.path.u16string() + u"\\\u00E4\U0001F600.txt";
   std::FILE* stream = fopenU(path.c_str(), u"w");
   ASSERT_NE(stream, nullptr);
   fputsU16(u"one", stream);
-  EXPECT_TRUE(std::filesystem::exists(folder_ / u"\u00E4\U0001F600.txt"));
+  EXPECT_TRUE(std::filesystem::exists(folder_.path / u"\u00E4\U0001F600.txt"));
 
   u16aux_setLevel(nullptr, U16AUX_HIGH);
   reported.clear();
@@ -47,13 +42,13 @@ TEST_F(CRuntimeText16, FilesAreOpenedByUtf16Paths) {
 }
 
 TEST_F(CRuntimeText16, DescriptorsTakeTheirFlags) {
-  const std::u16string path = folder_.u16string() + u"/new";
+  const std::u16string path = folder_.path.u16string() + u"/new";
   const int flags = platform::OPEN_WRITE | platform::OPEN_CREATE | platform::OPEN_EXCLUSIVE;
   EXPECT_EQ(openU(path.c_str(), platform::OPEN_READ), -1);
   std::FILE* stream = fdopen(openU(path.c_str(), flags, 0600), "w");
   ASSERT_NE(stream, nullptr);
   EXPECT_EQ(std::fclose(stream), 0);
-  EXPECT_EQ(std::filesystem::status(folder_ / "new").permissions(),
+  EXPECT_EQ(std::filesystem::status(folder_.path / "new").permissions(),
             std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
   EXPECT_EQ(openU(path.c_str(), flags, 0600), -1);
   EXPECT_EQ(errno, EEXIST);

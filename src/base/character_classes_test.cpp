@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 
 #include "base/icu_libraries.h"
+#include "base/test_folder.h"
 #include "platform/platform.h"
 
 namespace {
@@ -128,20 +129,16 @@ class IcuFolder : public testing::Test {
     ASSERT_NE(installed, nullptr);
     const std::filesystem::path file = platform::library_path(installed);
     platform::close_library(installed);
-    std::filesystem::create_directory(folder_);
-    std::filesystem::create_symlink(file.parent_path(), folder_ / ZOP_ICU_RELEASE);
+    std::filesystem::create_symlink(file.parent_path(), folder_.path / ZOP_ICU_RELEASE);
     platform::services.open_library = open_paths_only;
   }
-  void TearDown() override { std::filesystem::remove_all(folder_); }
 
-  const std::filesystem::path folder_ =
-      std::filesystem::path(testing::TempDir()) /
-      ("icu_releases_" + std::to_string(platform::process_number()));
+  const TestFolder folder_;
 };
 
 TEST_F(IcuFolder, IsSearchedWhenTheSystemHasNoIcu) {
   const std::string path = platform::environment("PATH");
-  void* library = open_icu_common_library(folder_.c_str());
+  void* library = open_icu_common_library(folder_.path.c_str());
   ASSERT_NE(library, nullptr);
   EXPECT_EQ(platform::environment("PATH"), path);
   void* to_upper = nullptr;
@@ -150,7 +147,7 @@ TEST_F(IcuFolder, IsSearchedWhenTheSystemHasNoIcu) {
   EXPECT_EQ(reinterpret_cast<character_classes::Mapping>(to_upper)(0x101), 0x100);
 
   platform::set_environment("NO_VEM_ICU_PATH", "1");
-  EXPECT_EQ(open_icu_common_library(folder_.c_str()), nullptr);
+  EXPECT_EQ(open_icu_common_library(folder_.path.c_str()), nullptr);
 }
 
 TEST(Collation, OpensAnEnglishCollator) {
