@@ -100,14 +100,20 @@ TEST(Connect, CanStayPendingAndBeFinishedByAWrite) {
   EXPECT_EQ(full.listener.accept().receive(9), message("hello"));
 }
 
-TEST(Connect, TakesALocalPortOfTheRangeWhenToldTo) {
+TEST(Connect, StartsFromTheAddressAndPortsItIsTold) {
   const Listener listener;
-  ni_settings.local_address = kLoopbackAddress;
+  const u32 second_loopback_address = NiHtonl(0x7F000002);
+  ni_settings.local_address = second_loopback_address;
+  ni_settings.port_range = true;
+  ni_settings.min_port = 20000;  // the system itself takes higher ones
+  ni_settings.max_port = 20200;
   NiHdlRec* client = nullptr;
   ASSERT_EQ(connect(listener.port, 1000, &client), 0);
   platform::SocketAddress local;
   ASSERT_EQ(platform::socket_name(client->sock.socket, &local), 0);
-  EXPECT_GE(NiNtohs(local.port), 10000);
+  EXPECT_EQ(local.ipv4, second_loopback_address);
+  EXPECT_GE(NiNtohs(local.port), 20000);
+  EXPECT_LE(NiNtohs(local.port), 20200);
 }
 
 TEST(Accept, IsNotHarmedByClientsThatGaveUp) {
