@@ -13,6 +13,7 @@
 #include "network/buffered_connect.h"
 #include "network/handle_masks.h"
 #include "network/network_calls.h"
+#include "network/socket_primitives.h"
 #include "network/test_peer.h"
 #include "network/wait_for_sockets.h"
 
@@ -121,6 +122,31 @@ TEST(NetworkRoad, LeadsToTheServerAndBack) {
     EXPECT_EQ(NiRead(hdl, answer, sizeof answer, 5000, &length), NIEPING);
     EXPECT_TRUE(is_echoed(hdl, "still there"));
     EXPECT_EQ(NiCloseHandle(hdl), 0);
+  }
+}
+
+// Every read and write moves a few bytes or none, which looks like the end of its time.
+TEST(NetworkRoad, CarriesMessagesInPieces) {
+  const EchoServer server;
+  NiHandle hdl = kNoHandle;
+  ASSERT_EQ(NiBuf2Connect(&kLoopbackAddress, server.port, 5000, &hdl), 0);
+  ni_fragment_limit = 20;
+  const auto patiently = [](const auto& attempt) {
+    i32 rc = NIETIMEOUT;
+    for (int i = 0; i < 10'000 && rc == NIETIMEOUT; ++i) rc = attempt();
+    return rc;
+  };
+  for (i32 size = 0; size < 300; ++size) {
+    const string body(static_cast<std::size_t>(size), static_cast<char>('a' + size % 26));
+    string answer(300, ' ');
+    i32 length = 0;
+    const auto read = [&] { return NiRead(hdl, answer.data(), 300, 100, &length); };
+    ASSERT_EQ(patiently([&] { return NiWrite(hdl, body.data(), size, 100, nullptr); }), 0);
+    ASSERT_EQ(patiently(read), 0);
+    ASSERT_EQ(answer.substr(0, static_cast<std::size_t>(length)), body);
+    if (size % 10 != 0) continue;
+    ASSERT_EQ(patiently([&] { return NiCheck(hdl, 100); }), 0);
+    ASSERT_EQ(patiently(read), NIEPING);
   }
 }
 

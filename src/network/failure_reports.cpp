@@ -36,11 +36,11 @@ u16string decimal(i32 value) {
   return u16string(text.begin(), text.end());
 }
 
-}  // namespace
-
-bool network::is_recorded(i32 code) {
+bool is_recorded(i32 code) {
   return recorded(ERR_FLD_COMPONENT) == kNiComponent && recorded(ERR_FLD_RC) == decimal(code);
 }
+
+}  // namespace
 
 i32 network::record_failure(const VEM_UC* module, int line, i32 code, FailedCall call,
                             const VEM_UC* detail_format, ...) {

@@ -328,9 +328,6 @@ struct FailedCall {
 i32 record_failure(const VEM_UC* module, int line, i32 code, FailedCall call,
                    const VEM_UC* detail_format, ...);
 
-// Whether the thread's error information is that of this code from this layer.
-bool is_recorded(i32 code);
-
 // The record of a handle, or null (with a trace line that names the caller and the failure
 // recorded) when the number is outside the table or not in use.
 NiHdlRec* valid_record(const VEM_UC* caller, NiHandle hdl);
