@@ -4,8 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <filesystem>
-#include <iterator>
 #include <string>
 #include <thread>
 #include <vector>
@@ -18,6 +16,7 @@
 #include "network/wait_for_sockets.h"
 
 using network_test::message;
+using network_test::open_descriptors;
 using network_test::TestPeer;
 using std::string;
 
@@ -100,11 +99,6 @@ i32 connect_by_name(const u32*, u16 port, i32 timeout, NiHandle* hdl) {
 }
 
 using Connect = i32 (*)(const u32* address, u16 port, i32 timeout, NiHandle* hdl);
-
-std::ptrdiff_t open_descriptors() {
-  const std::filesystem::directory_iterator all("/proc/self/fd");
-  return std::distance(begin(all), end(all));
-}
 
 }  // namespace
 

@@ -47,18 +47,11 @@ class FramingToASlowPeer : public MessageFraming {
 
   // Leaves no room for another byte; answers how many it took.
   std::size_t fill_output() const {
-    const string block(65536, 'x');
     std::size_t filled = 0;
-    std::size_t before;
-    do {  // until the system has moved all that it can to the peer's side
-      platform::sleep_ms(50);
-      before = filled;
-      i32 sent = 0;
-      while (platform::socket_send(rec->sock.socket, block.data(), 65536, nullptr, 0,
-                                   platform::SOCKET_NO_WAIT, &sent) == 0) {
-        filled += static_cast<std::size_t>(sent);
-      }
-    } while (filled != before);
+    while (const std::size_t more = network_test::TestPeer::fill(rec->sock.socket)) {
+      filled += more;
+      platform::sleep_ms(50);  // until the system has moved all that it can to the peer's side
+    }
     return filled;
   }
 };

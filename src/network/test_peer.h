@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -112,12 +113,12 @@ class TestPeer {
            received == 0;
   }
 
-  // Sends until neither side has room for more; answers how many bytes that took.
-  std::size_t fill() const {
+  // Sends over any socket until there is no room for more; answers how many bytes that took.
+  static std::size_t fill(i32 socket) {
     const std::string block(65536, 'x');
     std::size_t total = 0;
     for (i32 sent = 0;; total += static_cast<std::size_t>(sent)) {
-      if (platform::socket_send(socket_, block.data(), static_cast<u32>(block.size()), nullptr, 0,
+      if (platform::socket_send(socket, block.data(), static_cast<u32>(block.size()), nullptr, 0,
                                 platform::SOCKET_NO_WAIT, &sent) != 0) {
         return total;
       }
@@ -166,6 +167,11 @@ struct TestConnection {
   TestPeer own;
   TestPeer peer;
 };
+
+// Of this process.
+inline std::ptrdiff_t open_descriptors() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+}
 
 inline i64 elapsed_ms(i64 start_ns) { return (platform::monotonic_ns() - start_ns) / 1'000'000; }
 

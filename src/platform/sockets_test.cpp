@@ -4,29 +4,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <filesystem>
-
 #include "network/test_peer.h"
 
 using network_test::loopback;
+using network_test::open_descriptors;
+using network_test::TestConnection;
 using network_test::TestPeer;
 
 namespace platform {
 namespace {
-
-std::ptrdiff_t open_descriptors() {
-  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
-}
-
-struct Pair {
-  TestPeer client;
-  TestPeer server;
-};
-Pair connected_pair() {
-  const TestPeer listener = TestPeer::listening();
-  TestPeer client = TestPeer::connected_to(listener.port());
-  return {std::move(client), listener.accept()};
-}
 
 // A port where nobody listens.
 u16 free_port() { return TestPeer::listening().port(); }
@@ -70,7 +56,7 @@ TEST(Sockets, KeepTheirNumbersInOptions) {
 }
 
 TEST(Sockets, AreNotInheritedByChildProcesses) {
-  const auto [client, server] = connected_pair();
+  const auto [client, server] = TestConnection();
   for (const i32 socket : {client.socket(), server.socket()}) {
     bool inherited = true;
     EXPECT_EQ(socket_inherited(socket, &inherited), 0);
@@ -101,10 +87,10 @@ TEST(Sockets, TellAFailedConnectFromAnEstablishedOne) {
 }
 
 TEST(Sockets, AreReadyWhenTheNextCallWouldNotWait) {
-  auto [client, server] = connected_pair();
+  auto [client, server] = TestConnection();
   EXPECT_EQ(ready_events(client.socket(), SOCKET_READABLE, 0), 0);
   EXPECT_EQ(ready_events(client.socket(), SOCKET_READABLE | SOCKET_WRITABLE), SOCKET_WRITABLE);
-  client.fill();
+  TestPeer::fill(client.socket());
   EXPECT_EQ(ready_events(client.socket(), SOCKET_WRITABLE, 0), 0);
   server.reset();
   EXPECT_EQ(ready_events(client.socket(), SOCKET_READABLE | SOCKET_WRITABLE),
@@ -120,7 +106,7 @@ TEST(Sockets, AreReadyWhenTheNextCallWouldNotWait) {
 }
 
 TEST(Sockets, ReportABrokenConnectionWithoutASignal) {
-  auto [client, server] = connected_pair();
+  auto [client, server] = TestConnection();
   server.reset();
   i32 sent = 0;
   ready_events(client.socket(), SOCKET_READABLE);
@@ -162,8 +148,8 @@ TEST(Sockets, CutNoDatagramSilentlyAndSendInSpiteOfAnOldRefusal) {
 // ---- Sockets for another process -------------------------------------------------------------
 
 TEST(SocketPassing, GivesAConnectionToAnotherProcess) {
-  auto [client, server] = connected_pair();
-  auto [carrier, far_carrier] = connected_pair();
+  auto [client, server] = TestConnection();
+  auto [carrier, far_carrier] = TestConnection();
   const pid_t child = fork();
   if (child == 0) {
     // The taker: opens its door, tells its number, takes the socket and answers over it.
@@ -197,7 +183,7 @@ TEST(SocketPassing, GivesAConnectionToAnotherProcess) {
 }
 
 TEST(SocketPassing, RefusesWhatWasNotGiven) {
-  const auto [client, server] = connected_pair();
+  const auto [client, server] = TestConnection();
   SocketTicket ticket = {};
   i32 taken = -1;
   u32 family = 0;
