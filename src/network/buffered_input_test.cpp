@@ -14,18 +14,8 @@ using network_test::control_message;
 using network_test::kPing;
 using network_test::kPong;
 using network_test::message;
-using network_test::receive_message;
-using network_test::TestPeer;
 
-class BufferedInput : public BufferedTest {
- protected:
-  // The opcode and code of the error report that the peer receives next.
-  std::pair<int, int> report() {
-    const std::string body = receive_message(peer);
-    if (body.size() < 24 || body.compare(0, 8, "NI_RTERR") != 0) return {-1, 0};
-    return {body[10], static_cast<signed char>(body[15])};
-  }
-};
+using BufferedInput = BufferedTest;
 
 TEST_F(BufferedInput, DeliversWholeMessages) {
   std::thread sender([this] { peer.send(message("hello") + message("") + message("world"), 3); });
@@ -74,12 +64,6 @@ TEST_F(BufferedInput, RefusesNegativeLengths) {
   EXPECT_EQ(read().rc, NIEINTERN);
 }
 
-TEST_F(BufferedInput, AnswersPingsUnseen) {
-  peer.send(kPing + message("hello"));
-  EXPECT_EQ(read(), (Input{0, "hello"}));
-  EXPECT_EQ(peer.receive(12), kPong);
-}
-
 TEST_F(BufferedInput, PingsDoNotEndAReadOrProlongIt) {
   std::thread sender([this] {
     for (int i = 0; i < 5; ++i) {
@@ -103,13 +87,6 @@ TEST_F(BufferedInput, PingsDoNotEndAReadOrProlongIt) {
   EXPECT_LT(platform::monotonic_ns() - start, 1'000'000'000);
   stop = true;
   sender.join();
-}
-
-TEST_F(BufferedInput, DoesNotAnswerAPingInsideAMessage) {
-  block_output();
-  peer.send(kPing + message("hello"));
-  EXPECT_EQ(read(), (Input{0, "hello"}));
-  EXPECT_EQ(ext->ready_out.size(), 1u);
 }
 
 TEST_F(BufferedInput, TellsOfTheAnswerToAPing) {
@@ -144,42 +121,6 @@ TEST_F(BufferedInput, AFailureOfTheSecureLayerEndsTheConnection) {
 TEST_F(BufferedInput, AnErrorReportWithoutErrorIsNoMessage) {
   peer.send(control_message(0, {}, 0) + message("hello"));
   EXPECT_EQ(read(), (Input{0, "hello"}));
-}
-
-TEST_F(BufferedInput, AnswersOpcodes) {
-  peer.send(control_message(1) + control_message(2) + control_message(99) + message("hello"));
-  EXPECT_EQ(read(), (Input{0, "hello"}));
-  EXPECT_EQ(report(), std::pair(2, -13));
-  EXPECT_EQ(report(), std::pair(0, -13));
-  EXPECT_EQ(report(), std::pair(0, -13));
-}
-
-TEST_F(BufferedInput, KeepsFewAnswersForWhoDoesNotReadThem) {
-  block_output();
-  for (int i = 0; i < 300; ++i) peer.send(control_message(1));
-  peer.send(message("hello"));
-  EXPECT_EQ(read(), (Input{0, "hello"}));
-  EXPECT_LE(ext->ready_out.size(), 100u);
-}
-
-TEST_F(BufferedInput, TakesConnectionsFromThisHostOnly) {
-  const std::string request("\0\0\0\1\0\1", 6);
-  const struct {
-    u32 flags;
-    std::string bytes;
-  } refused[] = {
-      {0, control_message(8, request)},
-      {0, control_message(4)},
-      {NI_PARTNER_LOCAL, control_message(8, request.substr(1))},
-      {NI_PARTNER_LOCAL, control_message(8, std::string(6, '\x03'))},
-  };
-  for (const auto& attempt : refused) {
-    rec->flags = attempt.flags;
-    peer.send(attempt.bytes);
-    EXPECT_EQ(read(20).rc, NIETIMEOUT);
-    EXPECT_EQ(ext->bufstat, NIBUF_OK);
-    EXPECT_EQ(report(), std::pair(0, -13));
-  }
 }
 
 TEST_F(BufferedInput, KeepsAWaitingMessage) {

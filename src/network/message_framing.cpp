@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "network/address_texts.h"
-#include "network/buffered_input.h"
 #include "network/connect_and_accept.h"
+#include "network/control_message_actions.h"
 #include "network/socket_primitives.h"
 #include "platform/platform.h"
 #include "trace/error_record.h"

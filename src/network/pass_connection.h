@@ -28,3 +28,11 @@ static_assert(sizeof(NiPassInfo) == 6);
 // was sent; NIEINVAL when the passed handle holds a message that was not read or written to its
 // end.
 i32 NiSendHandleEx(NiHandle connecting, NiHandle passed, i32 timeout, u8 mirror);
+
+namespace network {
+
+// Takes a step of the exchange for NiProcMsg: opcodes 4 to 8 with their data. The handle must be
+// buffered and its partner local, the data of opcode 8 a whole NiPassInfo with 1 or 2 sockets.
+i32 process_hand_over(NiHdlRec* rec, u8 opcode, const u8* data, u32 length);
+
+}  // namespace network
