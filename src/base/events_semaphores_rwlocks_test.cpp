@@ -95,8 +95,12 @@ TEST(ReaderWriterLock, AWriterThatGivesUpLetsReadersIn) {
   ThrRwl lock;
   ThrRwlInit(&lock);
   ThrRwlReadLock(&lock, 0);
-  std::thread writer([&lock] { EXPECT_EQ(ThrRwlWriteLock(&lock, 50), THR_ERR_TIMEOUT); });
-  wait_until([&] { return writers_waiting_for(lock) == 1; });
+  std::atomic<bool> gave_up = false;
+  std::thread writer([&] {
+    EXPECT_EQ(ThrRwlWriteLock(&lock, 50), THR_ERR_TIMEOUT);
+    gave_up = true;
+  });
+  wait_until([&] { return gave_up || writers_waiting_for(lock) == 1; });
   EXPECT_EQ(ThrRwlReadLock(&lock, kThrForever), THR_ERR_OK);
   writer.join();
 }

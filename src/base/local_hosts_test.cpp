@@ -2,10 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <memory>
 #include <string>
 
+#include "platform/error_numbers.h"
+
 namespace {
+
+std::atomic<bool> slow_may_answer = false;
 
 class LocalHosts : public testing::Test {
  protected:
@@ -16,8 +21,8 @@ class LocalHosts : public testing::Test {
     };
     platform::services.host_by_name = [](const char* name, i32, platform::HostEntry* host) {
       const std::string asked = name;
-      if (asked == "slow") platform::sleep_ms(300);
-      if (asked == "missing") return 11001;
+      while (asked == "slow" && !slow_may_answer) platform::sleep_ms(1);
+      if (asked == "missing") return i32{WSAHOST_NOT_FOUND};
       host->addresses = {asked == "other" ? "\x0a\x01\x01\x01" : "\x0a\x01\x01\x02"};
       if (asked == "own") host->addresses.push_back("\x7f\x01\x01\x01");
       host->name = asked;
@@ -26,7 +31,7 @@ class LocalHosts : public testing::Test {
     platform::services.host_by_address = [](const void*, i32 length, i32,
                                             platform::HostEntry* host) {
       host->name = "canonical.example";
-      return length == 4 ? 0 : 11001;
+      return length == 4 ? 0 : i32{WSAHOST_NOT_FOUND};
     };
   }
 };
@@ -47,12 +52,13 @@ TEST_F(LocalHosts, AreKnownByTheirAddresses) {
 
 TEST_F(LocalHosts, ALateAnswerReachesNobody) {
   EXPECT_EQ(NTGetHostByNameTimeout(u"slow", 10), nullptr);
+  slow_may_answer = true;
   const std::unique_ptr<platform::HostEntry> host(NTGetHostByNameTimeout(u"other", 5000));
   ASSERT_NE(host, nullptr);
   EXPECT_EQ(host->name, "other");
   EXPECT_EQ(NTGetHostByNameTimeout(u"missing", 5000), nullptr);
   EXPECT_EQ(NTGetHostByNameTimeout(std::u16string(256, u'a').c_str(), 5000), nullptr);
-  platform::sleep_ms(400);  // the first lookup still writes its answer
+  platform::sleep_ms(20);  // the first lookup still writes its answer
 }
 
 TEST_F(LocalHosts, ShortNames) {

@@ -53,7 +53,7 @@ TEST(MemoryReport, FiguresOfTheSystem) {
   EXPECT_GE(totals.second, totals.first);
   EXPECT_GE(commit.third, commit.first);
   EXPECT_GT(physical.first, physical.second);
-  EXPECT_EQ(kernel.first / 2, (kernel.second + kernel.third) / 2);
+  EXPECT_EQ(kernel.first, kernel.second + kernel.third);
   u32 own = 0;
   EXPECT_EQ(NTPdhGetPrivate(&own), 0);
   EXPECT_GT(own, 0u);

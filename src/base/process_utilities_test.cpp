@@ -27,7 +27,11 @@ TEST(ProcessUtilities, ProcessorsAreChosenFromAList) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[NTSetProcessCpu] Can't set affinity mask (PID:" + std::to_string(self) +
                 ") (RC=22)\n[NTSetProcessCpu] Can't open process (PID:0) (RC=3)\n");
-  EXPECT_NE(NTSetProcessCpu(self, u"0,1,2,3,4,5,6,7,8"), 0);
+  std::u16string all;
+  for (VEM_UC tens : std::u16string_view(u"0123456")) {
+    for (VEM_UC ones : std::u16string_view(u"0123456789")) all += {tens, ones, u','};
+  }
+  EXPECT_NE(NTSetProcessCpu(self, all.c_str()), 0);
   EXPECT_GE(NTGetProcessCpuTime(self), 0);
   EXPECT_EQ(NTGetProcessCpuTime(0), -1);
 }
