@@ -1,0 +1,29 @@
+#include "base/runtime_calls.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+TEST(RuntimeCalls, WriteUtf8AndUnits) {
+  std::FILE* file = std::tmpfile();
+  ASSERT_NE(file, nullptr);
+  EXPECT_EQ(RstrPutsU16(u"gr\u00fcn", file), 4);
+  EXPECT_EQ(RstrPutNewline(file, 1), '\n');
+  std::rewind(file);
+  char bytes[16] = {};
+  EXPECT_EQ(RstrFread(bytes, 1, sizeof bytes, file), 6U);
+  EXPECT_STREQ(bytes, "gr\u00fcn\n");
+
+  const int descriptor = fileno(file);
+  EXPECT_EQ(RstrWriteU16(descriptor, u"abc", 3), 6);
+  EXPECT_EQ(RstrRead(descriptor, bytes, 1), 0);
+  std::fclose(file);
+}
+
+TEST(RuntimeCalls, SetAndTellTheLocale) {
+  EXPECT_EQ(std::u16string(RstrSetlocale(2, nullptr)), u"C");
+  EXPECT_EQ(std::u16string(RstrSetlocale(0, u"C.UTF-8")), u"C.UTF-8");
+  EXPECT_EQ(std::u16string(RstrSetlocale(2, nullptr)), u"C.UTF-8");
+  EXPECT_EQ(RstrSetlocale(2, u"nowhere"), nullptr);
+  EXPECT_EQ(RstrSetlocale(6, nullptr), nullptr);
+}

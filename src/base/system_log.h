@@ -1,0 +1,22 @@
+// system_log.h
+// The system log and the statistics of a full server, which keep nothing here.
+#pragma once
+
+#include "platform/types.h"
+
+// ---- System log ------------------------------------------------------------------------------
+inline void RslgWriteEntry(i32 /*kind*/, const VEM_UC* /*message_id*/, const void* /*record*/) {}
+inline void RslgWriteData(const void* /*data*/, u32 /*length*/) {}
+
+// The local time as 16 digits without a terminator: year, month, day, hour, minute, second, "00".
+void RslgTimeStamp(VEM_UC* stamp);
+
+// The name of a source file in a text like u"@(#) $Id: //src/rslg0.c#1": 8 units padded with
+// blanks in a text of the calling thread, or the rest of the given text when it is longer.
+const VEM_UC* RslgModuleName(const VEM_UC* identification);
+
+// ---- Statistics ------------------------------------------------------------------------------
+inline bool RstrStatActive() { return false; }
+inline void RstrStatBegin(const VEM_UC* /*name*/, i32 /*name_length*/, const VEM_UC* /*text*/,
+                          i32 /*kind*/, u8* /*state*/) {}
+inline void RstrStatEnd(i32 /*result*/, const VEM_UC* /*text*/, i32 /*kind*/, u8* /*state*/) {}
