@@ -55,7 +55,7 @@ constexpr LookupKind kServices = {
      u"%s: port %s not found by operation system\n", u"%s: to get %s %s in %ums (tl=%ums%s%s)\n"}};
 
 u32 or_a_day(u32 seconds) { return seconds != 0 ? seconds : kDay; }
-i64 seconds_now() { return platform::wall_clock_ns() / 1'000'000'000; }
+i64 seconds_now() { return platform::wall_clock_seconds(); }
 const VEM_UC* text_or_empty(const VEM_UC* text) { return text != nullptr ? text : u""; }
 
 // false, with a line in the trace, when the name is too long to be kept.

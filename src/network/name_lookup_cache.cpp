@@ -233,7 +233,7 @@ constexpr u32 kMicrosecondsRound = 4'294'967;
 
 u32 NIHSI::timeMs() {
   if (const TimeFunc function = time_func_) return function() / 1000;
-  return static_cast<u32>(platform::wall_clock_ns() / 1'000'000'000 % 65536) * 1000;
+  return static_cast<u32>(platform::wall_clock_seconds() % 65536) * 1000;
 }
 
 u32 NIHSI::timeDiff(u32 start, u32 end) {

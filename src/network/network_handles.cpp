@@ -118,7 +118,7 @@ NiHdlRec* take_record(i32 socket) {
   static_cast<NiConnection&>(*rec) = {};
   network::install_socket(rec, {.socket = socket, .family = SI_AF_INET, .type = SI_SOCK_STREAM});
   rec->flags = NI_BLOCKING;
-  rec->start_time = platform::wall_clock_ns() / 1'000'000'000;
+  rec->start_time = platform::wall_clock_seconds();
   rec->trace_all = ni_trace_all_default.load();
   rec->creation = ++creations;
   rec->state = NI_INITIAL;

@@ -298,7 +298,7 @@ int ox_NowTimeDigits(VEM_UC* digits) {
   return 1;
 }
 
-i64 ox_Now() { return platform::wall_clock_ns() / 1'000'000'000; }
+i64 ox_Now() { return platform::wall_clock_seconds(); }
 
 i32 ox_UtcOffset() { return platform::utc_offset(); }
 

@@ -53,7 +53,7 @@ u16string errno_text(i32 error_number) {
 }
 
 u16string local_time_text() {
-  const std::time_t now = platform::wall_clock_ns() / 1'000'000'000;
+  const std::time_t now = platform::wall_clock_seconds();
   std::tm local;
   VEM_UC text[26];
   if (ThrLocaltime(&now, &local) == nullptr) return u"error in ThrLocaltime";

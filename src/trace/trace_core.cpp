@@ -125,6 +125,6 @@ Target resolve(DpHandle hdl) {
   return {thread_stream(), nullptr, true};
 }
 
-std::time_t current_second() { return platform::wall_clock_ns() / 1'000'000'000; }
+std::time_t current_second() { return platform::wall_clock_seconds(); }
 
 }  // namespace trace
