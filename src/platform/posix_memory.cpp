@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <string>
+#include <utility>
 
 #include "platform/error_numbers.h"
 #include "platform/memory.h"
@@ -39,18 +40,20 @@ namespace {
 
 class Object {
  public:
-  // The descriptor is closed with the object; -1: there is none.
-  Object(const char* name, int descriptor) : name_(path_of(name)), descriptor_(descriptor) {}
-  // -1 and errno. Another user's object is refused before its lock can hold anybody up.
-  static int open(const char* name, int flags) {
-    const int descriptor = shm_open(path_of(name).c_str(), flags | O_RDWR, 0600);
+  Object(const char* name, Descriptor descriptor)
+      : name_(path_of(name)), descriptor_(std::move(descriptor)) {}
+  // None, and errno, on failure. Another user's object is refused before its lock can hold anybody
+  // up.
+  static Descriptor open(const char* name, int flags) {
+    Descriptor opened(shm_open(path_of(name).c_str(), flags | O_RDWR, 0600));
     struct stat status;
-    if (descriptor < 0 || (fstat(descriptor, &status) == 0 && status.st_uid == geteuid())) {
-      return descriptor;
+    const bool foreign = opened.get() != -1 &&
+                         (fstat(opened.get(), &status) != 0 || status.st_uid != geteuid());
+    if (foreign) {
+      opened = Descriptor();
+      errno = EACCES;
     }
-    close(descriptor);
-    errno = EACCES;
-    return -1;
+    return opened;
   }
 
   bool is_open() const { return descriptor_.get() != -1; }
@@ -119,7 +122,7 @@ void* map_shared_memory(i32 memory, u64 size) {
 }
 
 void close_shared_memory(const char* name, i32 memory) {
-  Object(name, memory).remove_unless_used();
+  Object(name, Descriptor(memory)).remove_unless_used();
 }
 
 }  // namespace platform
