@@ -23,10 +23,8 @@ constexpr i32 kMostReconnects = 19;  // while the local address and port are in 
 using network::HeldHandle;
 using network::PortText;
 
-void note_partner(NiHdlRec* rec, u32 address, u16 port) {
-  rec->peer_addr = address;
-  rec->peer_port = port;
-  const bool is_local = NILOCALHOST::localCheck(address, true);
+void note_whether_partner_is_local(NiHdlRec* rec) {
+  const bool is_local = NILOCALHOST::localCheck(rec->peer_addr, true);
   rec->flags = is_local ? rec->flags | NI_PARTNER_LOCAL : rec->flags & ~NI_PARTNER_LOCAL;
 }
 
@@ -44,7 +42,6 @@ i32 prepare_socket(NiHdlRec* rec) {
   i32 rc = NiISocket(rec, NI_SOCKET_STREAM, 0);
   if (rc != 0) return rc;
   rec->conn_kind = NI_KIND_STREAM;
-  rec->flags &= ~NI_PARTNER_LOCAL;
 
   const u32 local_address = ni_settings.local_address;
   if (!ni_settings.port_range && local_address == 0) return 0;
@@ -110,7 +107,7 @@ i32 NiLowLevCon(NiHdlRec* rec, const u32* address, u16 port, i32 timeout) {
 
   if ((rec->flags & NI_BLOCKING) != 0) NiPBlockMode(rec->sock.socket, true);
   trace_local_port(rec, u"NiLowLevCon");
-  note_partner(rec, rec->peer_addr, rec->peer_port);
+  note_whether_partner_is_local(rec);
   return 0;
 }
 
@@ -312,7 +309,9 @@ i32 NiIAccept(NiHdlRec* rec, i32 timeout) {
   } else {
     NiTrcSockAddr(arrival.peer, u"NiIAccept: connect from:");
     accepted->conn_kind = NI_KIND_STREAM;
-    note_partner(accepted, arrival.peer.ipv4, arrival.peer.port);
+    accepted->peer_addr = arrival.peer.ipv4;
+    accepted->peer_port = arrival.peer.port;
+    note_whether_partner_is_local(accepted);
     trace_local_port(accepted, u"NiIAccept");
     NiSetStat(accepted, NI_CONNECTED);
     if (was_passed) {

@@ -235,7 +235,7 @@ constexpr VEM_UC kDescription[] =
     u"TYPE     = %s %s\n"
     u"OUT      = %lu messages %lu bytes\n"
     u"IN       = %lu messages %lu bytes\n"
-    u"LOCAL    = %s%s\n"
+    u"LOCAL    = %s\n"
     u"REMOTE   = %s\n"
     u"OPTIONS  = %s%s\n";
 
@@ -292,7 +292,7 @@ i32 NiIHdlDump(NiHandle hdl, VEM_UC* buffer, u32 size) {
       text, buffer != nullptr ? size : std::size(own_text), kDescription, hdl,
       ThrCtime(&rec->start_time, time), SocketText(rec).text, network::state_name(rec->state),
       kind_name(rec->conn_kind), family_name(rec->sock.family), rec->out_msgs, rec->out_octets,
-      rec->in_msgs, rec->in_octets, NameText(rec, NiPGetPort).text, u"",
+      rec->in_msgs, rec->in_octets, NameText(rec, NiPGetPort).text,
       is_connected ? NameText(rec, NiPGetPeer).text : u"-", is_buffered ? u"BUFFERED " : u"",
       is_traced     ? u"TRACE"
       : is_buffered ? u""
