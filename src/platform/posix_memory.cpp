@@ -47,8 +47,8 @@ class Object {
   static Descriptor open(const char* name, int flags) {
     Descriptor opened(shm_open(path_of(name).c_str(), flags | O_RDWR, 0600));
     struct stat status;
-    const bool foreign = opened.get() != -1 &&
-                         (fstat(opened.get(), &status) != 0 || status.st_uid != geteuid());
+    const bool foreign =
+        opened.get() != -1 && (fstat(opened.get(), &status) != 0 || status.st_uid != geteuid());
     if (foreign) {
       opened = Descriptor();
       errno = EACCES;
