@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/test_output.h"
 #include "tables/btree_nodes.h"
 
 namespace {
@@ -13,17 +14,6 @@ namespace {
 using testing::ElementsAre;
 
 OwnedBtree tree_of(u32 lines) { return OwnedBtree(ox_BtreeFromPhysIndex(0, lines)); }
-
-template <class Writer>
-std::string written_by(Writer writer) {
-  std::FILE* stream = std::tmpfile();
-  writer(stream);
-  std::string text(static_cast<size_t>(std::ftell(stream)), ' ');
-  std::rewind(stream);
-  text.resize(std::fread(text.data(), 1, text.size(), stream));
-  std::fclose(stream);
-  return text;
-}
 
 TEST(BtreeDiagnostics, FindAWrongWeight) {
   const OwnedBtree tree = tree_of(129);

@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/test_output.h"
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
 #include "trace/error_record_exchange.h"
@@ -27,17 +28,13 @@ u32 record_length() {
 // What a call writes to the trace.
 template <typename Call>
 std::string traced(i32 level, Call call) {
-  std::FILE* file = std::tmpfile();
-  DpTrcHandle = file;
-  DpTraceLevel = level;
-  call();
-  DpTraceLevel = 0;
-  DpTrcHandle = nullptr;
-  std::rewind(file);
-  std::string text(100'000, 0);
-  text.resize(std::fread(text.data(), 1, text.size(), file));
-  std::fclose(file);
-  return text;
+  return written_by([&](std::FILE* file) {
+    DpTrcHandle = file;
+    DpTraceLevel = level;
+    call();
+    DpTraceLevel = 0;
+    DpTrcHandle = nullptr;
+  });
 }
 
 }  // namespace

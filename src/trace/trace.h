@@ -13,7 +13,6 @@
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
-#include <ctime>
 #include <utility>
 
 #include "platform/types.h"

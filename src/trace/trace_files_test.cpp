@@ -5,6 +5,7 @@
 #include <iterator>
 #include <thread>
 
+#include "base/test_folder.h"
 #include "trace/trace_test_fixture.h"
 
 namespace {
@@ -16,14 +17,10 @@ std::string content(const std::filesystem::path& path) {
 
 class TraceFilesTest : public testing::Test {
  protected:
-  TraceFilesTest() { std::filesystem::create_directory(folder); }
-  ~TraceFilesTest() override { std::filesystem::remove_all(folder); }
-
   std::u16string name(const char* file) const { return (folder / file).u16string(); }
 
-  const std::filesystem::path folder =
-      std::filesystem::temp_directory_path() /
-      ("trace_files_test_" + std::to_string(platform::process_number()));
+  const TestFolder test_folder;
+  const std::filesystem::path& folder = test_folder.path;
 };
 
 TEST_F(TraceFilesTest, first_file_sets_the_level_and_begins_with_a_header) {
