@@ -114,8 +114,9 @@ i32 NiPWrite(NiHandle hdl, i32 socket, const void* first, u32 first_length, cons
     if (error == 0) return 0;
     *written = 0;
     if (error == WSAENOBUFS || error == WSAEMSGSIZE) {
-      first_length = std::min(first_length, 4096u);
-      second_length = std::min(second_length, 4096u);
+      constexpr u32 kMost = 4096;
+      second_length = first_length > kMost ? 0 : std::min(second_length, kMost);
+      first_length = std::min(first_length, kMost);
       TRACE(0, u"NiPWrite: ENOBUFS: buffers reduced to %d/%d\n", first_length, second_length);
       platform::sleep_ms(1);  // the socket may well count as writable
       return NIETIMEOUT;

@@ -105,8 +105,8 @@ TEST(SocketPrimitives, WriteLessWhereTheSystemRefusesSoMuch) {
   ASSERT_EQ(platform::socket_connect(socket, loopback(NiHtons(9))), 0);
   const std::string large(100'000, 'x');  // more than a datagram takes
   i32 written = 0;
-  EXPECT_EQ(NiPWrite(kNoHandle, socket, large.data(), 100'000, nullptr, 0, 5000, &written), 0);
-  EXPECT_EQ(written, 4096);
+  EXPECT_EQ(NiPWrite(kNoHandle, socket, large.data(), 100'000, "end", 3, 5000, &written), 0);
+  EXPECT_EQ(written, 4096) << "the end must not follow on a part of the first area";
   platform::socket_close(socket);
 }
 
