@@ -133,8 +133,7 @@ i32 NiBufAccept(NiHandle hdl, i32 timeout, NiHandle* accepted, u32* partner) {
   if (const i32 rc = NiPeek(hdl, timeout); rc != 0) return rc;
   const i32 rc = NiBufCheckErr(ext, 1);
   if (rc == 0) {
-    TRACE_ERROR(u"NiAccept called on wrong handle\n");
-    return NI_FAILURE(NIEINVAL, u"NiAccept called on wrong handle\n");
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiAccept called on wrong handle\n");
   }
   const NiHdlRec* const rec = ext->hdl->accepted.resolve();
   if (rc != NIEACCEPT || rec == nullptr) return rc;

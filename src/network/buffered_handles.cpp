@@ -116,13 +116,11 @@ const NiBufOps kBufferedOps = {
 i32 NiBufHdlInit(NiHdlRec* rec) {
   TRACE(2, u"NiBufHdlInit: BufInit for hdl %d\n", NiRecToHdl(rec));
   if (rec->buf_ext != nullptr) {
-    TRACE_ERROR(u"NiBufHdlInit called with filled extension");
-    return NI_FAILURE(NIEINTERN, u"NiBufHdlInit called with filled extension");
+    return NI_TRACED_FAILURE(NIEINTERN, u"NiBufHdlInit called with filled extension");
   }
   NiBufExt* const ext = new (std::nothrow) NiBufExt;
   if (ext == nullptr) {
-    TRACE_ERROR(u"NiBufHdlInit: malloc failed");
-    return NI_FAILURE(NIEINTERN, u"NiBufHdlInit: malloc failed");
+    return NI_TRACED_FAILURE(NIEINTERN, u"NiBufHdlInit: malloc failed");
   }
   rec->buf_ext = ext;
   rec->accept_init = NiBufHdlInit;

@@ -145,8 +145,7 @@ i32 process_control_message(NiBufExt* ext) {
     return NIEOPCODE;
   }
   if (rc != 0) return rc;
-  TRACE_ERROR(u"NiBufIn: invalid msg. received");
-  return NI_FAILURE(NIEINTERN, u"NiBufIn: invalid msg. received");
+  return NI_TRACED_FAILURE(NIEINTERN, u"NiBufIn: invalid msg. received");
 }
 
 // 0: the message, or what the filter made of it, is the reader's. NIEOPCODE: the filter took it.

@@ -18,15 +18,13 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 
 i32 invalid_argument(const VEM_UC* caller) {
-  TRACE_ERROR(u"%s: invalid argument", caller);
-  return NI_FAILURE(NIEINVAL, u"%s: invalid argument", caller);
+  return NI_TRACED_FAILURE(NIEINVAL, u"%s: invalid argument", caller);
 }
 
 NiHdlRec* datagram_record(const VEM_UC* caller, NiHandle hdl) {
   NiHdlRec* const rec = network::valid_record(caller, hdl);
   if (rec == nullptr || rec->conn_kind == NI_KIND_DATAGRAM) return rec;
-  TRACE_ERROR(u"%s: invalid hdl %d", caller, hdl);
-  NI_FAILURE(NIEINVAL, u"%s: invalid hdl %d", caller, hdl);
+  NI_TRACED_FAILURE(NIEINVAL, u"%s: invalid hdl %d", caller, hdl);
   return nullptr;
 }
 
@@ -52,13 +50,11 @@ i32 network::make_datagram_handle(const VEM_UC* caller, NiHdlRec** rec) {
 i32 network::find_destination(const VEM_UC* caller, const VEM_UC* host, const VEM_UC* service,
                               u32* address, u16* port) {
   if (host != nullptr && *host != 0 && NiHostToAddr(host, address) != 0) {
-    TRACE_ERROR(u"%s: invalid hostname %s", caller, host);
-    return NI_FAILURE(NIEINVAL, u"%s: invalid hostname %s", caller, host);
+    return NI_TRACED_FAILURE(NIEINVAL, u"%s: invalid hostname %s", caller, host);
   }
   if (NiServToNo(service, port) != 0) {
     const VEM_UC* const shown = service != nullptr ? service : u"";
-    TRACE_ERROR(u"%s: invalid service %s", caller, shown);
-    return NI_FAILURE(NIEINVAL, u"%s: invalid service %s", caller, shown);
+    return NI_TRACED_FAILURE(NIEINVAL, u"%s: invalid service %s", caller, shown);
   }
   *port = NiHtons(*port);
   return 0;
@@ -162,8 +158,7 @@ i32 NiDgHdlSend(NiHandle hdl, const void* data, i32 length, i32* sent) {
   const NiHdlRec* const rec = datagram_record(kCaller, hdl);
   if (rec == nullptr) return NIEINVAL;
   if (rec->state != NI_CONNECTED) {
-    TRACE_ERROR(u"%s: hdl %d not connected", kCaller, hdl);
-    return NI_FAILURE(NIEINVAL, u"%s: hdl %d not connected", kCaller, hdl);
+    return NI_TRACED_FAILURE(NIEINVAL, u"%s: hdl %d not connected", kCaller, hdl);
   }
   if (data == nullptr || length < 0) return invalid_argument(kCaller);
   return send_datagram(kCaller, rec, data, length, nullptr, sent);

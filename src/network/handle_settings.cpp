@@ -17,24 +17,19 @@ constexpr VEM_UC kTraceModule[] = u"nixxi";
 
 NiHdlRec* record_of(const VEM_UC* caller, NiHandle hdl) {
   if (NiHdlInUse(hdl)) return &nitab[hdl];
-  TRACE_ERROR(u"%s: hdl %d invalid", caller, hdl);
-  NI_FAILURE(NIEINVAL, u"%s: hdl %d invalid", caller, hdl);
+  NI_TRACED_FAILURE(NIEINVAL, u"%s: hdl %d invalid", caller, hdl);
   return nullptr;
 }
 
 NiHdlRec* record_with_socket(const VEM_UC* caller, NiHandle hdl) {
   NiHdlRec* const rec = record_of(caller, hdl);
   if (rec == nullptr || rec->sock.socket != -1) return rec;
-  TRACE_ERROR(u"%s: socket %d invalid", caller, rec->sock.socket);
-  NI_FAILURE(NIEINVAL, u"%s: socket %d invalid", caller, rec->sock.socket);
+  NI_TRACED_FAILURE(NIEINVAL, u"%s: socket %d invalid", caller, rec->sock.socket);
   return nullptr;
 }
 
 // ---- Parameters ------------------------------------------------------------------------------
-i32 refuse(const VEM_UC* format, u32 value) {
-  TRACE_ERROR(format, value);
-  return NI_FAILURE(NIEINVAL, format, value);
-}
+i32 refuse(const VEM_UC* format, u32 value) { return NI_TRACED_FAILURE(NIEINVAL, format, value); }
 
 i32 set_buffering(NiHdlRec* rec, u32 on) {
   if (on == 0) return refuse(u"NiSetHdlParam: bufstat already OFF", on);

@@ -160,8 +160,7 @@ void NiBufFree2(NiBufPacket** packet) {
 i32 NiBufCpFrom(NiBufPacket** variable, void* buffer, i32 size, i32* copied) {
   NiBufPacket* const packet = *variable;
   if (packet == nullptr) {
-    TRACE_ERROR(u"NiBufCpFrom called with buffer == NULL");
-    return NI_FAILURE(NIEINTERN, u"NiBufCpFrom called with buffer == NULL");
+    return NI_TRACED_FAILURE(NIEINTERN, u"NiBufCpFrom called with buffer == NULL");
   }
   const i32 length = std::max(0, std::min(packet->len, size));
   if (copied != nullptr) *copied = length;

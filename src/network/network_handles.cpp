@@ -276,8 +276,7 @@ i32 NiCreateHandle(i32 socket, NiHdlRec** rec) {
   if (*rec == nullptr) {
     SI_SOCK unused = {.socket = socket};
     if (socket != -1) SiClose(&unused);
-    TRACE_ERROR(u"NiCreateHandle: no free handle");
-    return NI_FAILURE(NIEINVAL, u"NiCreateHandle: no free handle");
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiCreateHandle: no free handle");
   }
   NI_TRACE(*rec, u"NiCreateHandle: state hdl %d / socket %d NI_INITIAL\n", NiRecToHdl(*rec),
            socket);

@@ -334,10 +334,17 @@ NiHdlRec* valid_record(const VEM_UC* caller, NiHandle hdl);
 
 }  // namespace network
 
-// Both need kTraceModule in the file, as trace/trace.h has it.
+// All need kTraceModule in the file, as trace/trace.h has it.
 #define NI_FAILURE(code, ...) network::record_failure(kTraceModule, __LINE__, code, {}, __VA_ARGS__)
 #define NI_CALL_FAILURE(code, call_name, call_error, ...) \
   network::record_failure(kTraceModule, __LINE__, code, {call_name, call_error}, __VA_ARGS__)
+
+// NI_FAILURE whose detail is also an error line in the trace.
+#define NI_TRACED_FAILURE(code, ...)      \
+  [&] {                                   \
+    TRACE_ERROR(__VA_ARGS__);             \
+    return NI_FAILURE(code, __VA_ARGS__); \
+  }()
 
 // A line about a handle: level 2, or 1 when the handle's own trace is on.
 #define NI_TRACE(rec, ...) TRACE((rec) != nullptr && (rec)->trace_all != 0 ? 1 : 2, __VA_ARGS__)

@@ -101,8 +101,7 @@ i32 operate_cache(const NI_PARAM_T& param) {
     case 1:
       return NiHslFlush();
     default:
-      TRACE_ERROR(u"%s: NIP_BUF_OPCOD %d", kSet, operation);
-      return NI_FAILURE(NIEINVAL, u"%s: NIP_BUF_OPCOD %d", kSet, operation);
+      return NI_TRACED_FAILURE(NIEINVAL, u"%s: NIP_BUF_OPCOD %d", kSet, operation);
   }
 }
 
@@ -119,13 +118,11 @@ i32 set_fragment_test(const NI_PARAM_T& param) {
 
 i32 set_local_domain_path(const NI_PARAM_T& param) {
   if (param.type != NI_TYPE_TEXT || param.as_text == nullptr) {
-    TRACE_ERROR(u"%s: NULL argument for param NIP_UDS_PATH", kSet);
-    return NI_FAILURE(NIEINVAL, u"%s: NULL argument for param NIP_UDS_PATH", kSet);
+    return NI_TRACED_FAILURE(NIEINVAL, u"%s: NULL argument for param NIP_UDS_PATH", kSet);
   }
   const std::u16string_view path = param.as_text;
   if (path.size() >= kUdsPathUnits) {
-    TRACE_ERROR(u"%s: Path too long for param NIP_UDS_PATH", kSet);
-    return NI_FAILURE(NIEINVAL, u"%s: Path too long for param NIP_UDS_PATH", kSet);
+    return NI_TRACED_FAILURE(NIEINVAL, u"%s: Path too long for param NIP_UDS_PATH", kSet);
   }
   const platform::SectionGuard guard(path_section);
   *std::copy(path.begin(), path.end(), local_domain_path) = 0;
@@ -135,8 +132,7 @@ i32 set_local_domain_path(const NI_PARAM_T& param) {
 
 i32 get_local_domain_path(NI_PARAM_T* param) {
   if (param->type != NI_TYPE_TEXT || param->as_text == nullptr) {
-    TRACE_ERROR(u"NiGetParamEx: NULL argument for param NIP_UDS_PATH");
-    return NI_FAILURE(NIEINVAL, u"NiGetParamEx: NULL argument for param NIP_UDS_PATH");
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiGetParamEx: NULL argument for param NIP_UDS_PATH");
   }
   const platform::SectionGuard guard(path_section);
   const std::u16string_view path = local_domain_path;
@@ -249,8 +245,7 @@ const Setting* find_setting(u8 param) {
 }
 
 i32 refuse(const VEM_UC* caller, u8 param) {
-  TRACE_ERROR(u"%s: param %d", caller, param);
-  return NI_FAILURE(NIEINVAL, u"%s: param %d", caller, param);
+  return NI_TRACED_FAILURE(NIEINVAL, u"%s: param %d", caller, param);
 }
 
 }  // namespace

@@ -15,18 +15,15 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"nibuf";
 constexpr i32 kEarlierOutputTimeout = 5000;  // ms
 
-i32 refuse(i32 code, const VEM_UC* text) {
-  TRACE_ERROR(u"%s", text);
-  return NI_FAILURE(code, u"%s", text);
-}
-
 // ---- The new owner's side --------------------------------------------------------------------
 // What the older requests without data stand for.
 constexpr NiPassInfo kFirstForm = {.buffering = 2, .sockets = 1};
 constexpr NiPassInfo kSecondForm = {.listening = 1, .buffering = 2, .sockets = 2};
 
 i32 begin_taking(NiHdlRec* rec, const NiPassInfo& info) {
-  if (rec->pass_info != nullptr) return refuse(NIEINTERN, u"NiProcMsg: pPassHdlData != NULL");
+  if (rec->pass_info != nullptr) {
+    return NI_TRACED_FAILURE(NIEINTERN, u"NiProcMsg: pPassHdlData != NULL");
+  }
   const u32 process = NiPProcessId();
   if (const i32 code = NiSendMsg(rec, 0, NIOP_PASS_PROCESS, &process, sizeof process); code != 0) {
     TRACE_ERROR(u"NiProcMsg: NiSendMsg (rc=%d)", code);
@@ -53,7 +50,7 @@ i32 give_to_process(NiHdlRec* rec, const u8* data, u32 length) {
   if (ext->pass_hdl.hdl == kNoHandle) return NIEINVAL;
   const NiHdlRec* const passed = ext->pass_hdl.resolve();
   if (passed == nullptr || passed->sock.socket == -1) {
-    return refuse(NIEINTERN, u"NiProcMsg: Socket we are about to send was closed");
+    return NI_TRACED_FAILURE(NIEINTERN, u"NiProcMsg: Socket we are about to send was closed");
   }
   u32 process;
   if (length < sizeof process) {
@@ -135,9 +132,11 @@ i32 NiSendHandleEx(NiHandle connecting, NiHandle passed, i32 timeout, u8 mirror)
   NiBufExt* ext;
   if (const i32 code = NiIGetXhdl(connecting, &ext); code != 0) return code;
   if ((carrier->flags & NI_PARTNER_LOCAL) == 0) {
-    return refuse(NIEINVAL, u"NiSendHandle got nonlocal handle");
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiSendHandle got nonlocal handle");
   }
-  if (holds_data(rec)) return refuse(NIEINVAL, u"NiSendHandle: handle to pass holds data");
+  if (holds_data(rec)) {
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiSendHandle: handle to pass holds data");
+  }
 
   const platform::Deadline deadline(timeout);
   if (NiBufReadyOut(ext, timeout) != 0) TRACE(2, u"NiSendHandle: Pending data in output queue\n");

@@ -30,11 +30,6 @@ void write_number(u32 number, u8 (&bytes)[4]) {
   for (int i = 3; i >= 0; --i, number >>= 8) bytes[i] = static_cast<u8>(number);
 }
 
-i32 refuse(i32 code, const VEM_UC* text) {
-  TRACE_ERROR(u"%s", text);
-  return NI_FAILURE(code, u"%s", text);
-}
-
 }  // namespace
 
 // ---- Building --------------------------------------------------------------------------------
@@ -54,10 +49,10 @@ i32 add_hop(u16string_view host, u16string_view service, u16string_view password
   for (const u16string_view text : texts) size += text.size() + 1;
   const u32 used = read_number(route->used);
   if (used > NI_ROUTE_AREA || size > NI_ROUTE_AREA - used) {
-    return refuse(NIETOO_SMALL, u"NiIRouteAdd: not enough space");
+    return NI_TRACED_FAILURE(NIETOO_SMALL, u"NiIRouteAdd: not enough space");
   }
   if (route->hops == kMostHops) {
-    return refuse(NIEINVAL, u"NiIRouteAdd: max 255 entries supported");
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiIRouteAdd: max 255 entries supported");
   }
   char* target = route->area + used;
   for (const u16string_view text : texts) {
@@ -134,15 +129,15 @@ i32 add_named_hop(u16string_view host, u16string_view service, u16string_view pa
 i32 NiIRouteAdd(const VEM_UC* host, const VEM_UC* service, const VEM_UC* password,
                 NI_ROUTE* route) {
   if (host == nullptr || service == nullptr || password == nullptr) {
-    return refuse(NIEINVAL, u"NiIRouteAdd: host, serv or pass == 0");
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiIRouteAdd: host, serv or pass == 0");
   }
   return add_hop(host, service, password, route);
 }
 
 i32 NiIHostToRoute(const VEM_UC* host, const VEM_UC* service, u8 talkmode, NI_ROUTE* route) {
-  if (host == nullptr) return refuse(NIEINVAL, u"NiIHostToRoute: hostname == 0");
-  if (service == nullptr) return refuse(NIEINVAL, u"NiIHostToRoute: servname == 0");
-  if (route == nullptr) return refuse(NIEINVAL, u"NiIHostToRoute: iroute == 0");
+  if (host == nullptr) return NI_TRACED_FAILURE(NIEINVAL, u"NiIHostToRoute: hostname == 0");
+  if (service == nullptr) return NI_TRACED_FAILURE(NIEINVAL, u"NiIHostToRoute: servname == 0");
+  if (route == nullptr) return NI_TRACED_FAILURE(NIEINVAL, u"NiIHostToRoute: iroute == 0");
   NiIRouteInit(route, talkmode);
   u16string_view rest = host;
   if (!rest.starts_with(kHop)) return add_named_hop(rest, service, u"", route);

@@ -249,8 +249,7 @@ i32 NiPRecvSock(i32 carrier, SocketAddress* local, i32* socket) {
       NiPRead(kNoHandle, carrier, ticket.bytes, sizeof ticket.bytes, NI_BLOCK, &received);
   if (rc != 0) return rc;
   if (received != sizeof ticket.bytes) {
-    TRACE_ERROR(u"NiPRecvSock: incomplete packet");
-    return NI_FAILURE(NIEINTERN, u"NiPRecvSock: incomplete packet");
+    return NI_TRACED_FAILURE(NIEINTERN, u"NiPRecvSock: incomplete packet");
   }
   u32 family = 0;
   u32 type = 0;

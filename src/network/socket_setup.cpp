@@ -92,8 +92,8 @@ i32 search_port(NiHdlRec* rec, u16* port, const u32* address) {
     if (code != NIESERV_USED) return code;
     TRACE(3, u"%s: port %d used...\n", u"NiBind", candidate + 1);
   }
-  TRACE_ERROR(u"%s: no free port within min %d max %d", u"NiBind", min, max);
-  return NI_FAILURE(NIENOFREEPORT, u"%s: no free port within min %d max %d", u"NiBind", min, max);
+  return NI_TRACED_FAILURE(NIENOFREEPORT, u"%s: no free port within min %d max %d", u"NiBind", min,
+                           max);
 }
 
 }  // namespace
@@ -136,8 +136,7 @@ i32 NiIInitSocket(NiHandle hdl, SI_SOCK* sock) {
     if (rc != SI_OK) return NI_SOCKET_FAILURE(name, SI_FN_SOCKET, hdl, *sock, rc, nullptr);
   }
   if (sock->socket > static_cast<i32>(NI_FD_SETSIZE)) {
-    TRACE_ERROR(u"%s: socket number too high (%d)", name, sock->socket);
-    NI_FAILURE(NIEINTERN, u"%s: socket number too high (%d)", name, sock->socket);
+    NI_TRACED_FAILURE(NIEINTERN, u"%s: socket number too high (%d)", name, sock->socket);
     return refuse_socket(sock);
   }
   if (sock->type != SI_SOCK_STREAM && sock->type != SI_SOCK_DGRAM) {
@@ -162,8 +161,7 @@ i32 NiIInitSocket(NiHandle hdl, SI_SOCK* sock) {
 i32 NiIBlockMode(NiHdlRec* rec, u8 on) {
   const NiHandle hdl = NiRecToHdl(rec);
   if (!network::is_in_table(rec)) {
-    TRACE_ERROR(u"NiIBlockMode: hdl %d invalid", hdl);
-    return NI_FAILURE(NIEINVAL, u"NiIBlockMode: hdl %d invalid", hdl);
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiIBlockMode: hdl %d invalid", hdl);
   }
   if (rec->sock.socket != -1 && NiPBlockMode(rec->sock.socket, on != 0) != 0) {
     return NI_FAILURE(NIEINTERN, u"NiIBlockMode: NiPBlockMode failed for socket %d",

@@ -241,26 +241,22 @@ i32 NiTransMask(NI_MASK_T* mask, SI_FD_SET* set, u32 count, i32 direction) {
   switch (direction) {
     case NI_TO_SOCKETS:
       if (mask != nullptr) return mask_to_set(*mask, set, count);
-      TRACE_ERROR(u"NiTransMask: mask = 0");
-      return NI_FAILURE(NIEINVAL, u"NiTransMask: mask = 0");
+      return NI_TRACED_FAILURE(NIEINVAL, u"NiTransMask: mask = 0");
     case NI_TO_HANDLES:
       if (set != nullptr) {
         std::ranges::fill(mask->words, ~u32{0});  // any handle
         keep_ready_handles(mask, set, count);
         return 0;
       }
-      TRACE_ERROR(u"NiTransMask: imask = 0");
-      return NI_FAILURE(NIEINVAL, u"NiTransMask: imask = 0");
+      return NI_TRACED_FAILURE(NIEINVAL, u"NiTransMask: imask = 0");
     default:
-      TRACE_ERROR(u"NiTransMask: orig_mask (%d)", direction);
-      return NI_FAILURE(NIEINTERN, u"NiTransMask: orig_mask (%d)", direction);
+      return NI_TRACED_FAILURE(NIEINTERN, u"NiTransMask: orig_mask (%d)", direction);
   }
 }
 
 i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
   if (read == nullptr && write == nullptr) {
-    TRACE_ERROR(u"NiISelectImpl: invalid mask");
-    return NI_FAILURE(NIEINVAL, u"NiISelectImpl: invalid mask");
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiISelectImpl: invalid mask");
   }
   // Too large for the stack of a small thread.
   const auto sides = std::make_unique_for_overwrite<SelectSide[]>(2);

@@ -68,8 +68,7 @@ i32 NiIPoll(SI_POLL_FD* entries, u32 count, u32* ready, i32 timeout) {
 
 i32 NiUXSelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
   if (read == nullptr && write == nullptr) {
-    TRACE_ERROR(u"NiUXSelectImpl: invalid mask");
-    return NI_FAILURE(NIEINVAL, u"NiUXSelectImpl: invalid mask");
+    return NI_TRACED_FAILURE(NIEINVAL, u"NiUXSelectImpl: invalid mask");
   }
   std::vector<SI_POLL_FD> entries(2 * NI_FD_SETSIZE);
   std::vector<i32> index(NI_FD_SETSIZE);
