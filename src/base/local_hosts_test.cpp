@@ -10,7 +10,7 @@
 
 namespace {
 
-std::atomic<bool> slow_may_answer = false;
+std::atomic<bool> other_is_asked = false;
 
 class LocalHosts : public testing::Test {
  protected:
@@ -21,7 +21,11 @@ class LocalHosts : public testing::Test {
     };
     platform::services.host_by_name = [](const char* name, i32, platform::HostEntry* host) {
       const std::string asked = name;
-      while (asked == "slow" && !slow_may_answer) platform::sleep_ms(1);
+      while (asked == "slow" && !other_is_asked) platform::sleep_ms(1);
+      if (asked == "other") {
+        other_is_asked = true;
+        platform::sleep_ms(20);  // the slow answer comes first
+      }
       if (asked == "missing") return i32{WSAHOST_NOT_FOUND};
       host->addresses = {asked == "other" ? "\x0a\x01\x01\x01" : "\x0a\x01\x01\x02"};
       if (asked == "own") host->addresses.push_back("\x7f\x01\x01\x01");
@@ -52,13 +56,18 @@ TEST_F(LocalHosts, AreKnownByTheirAddresses) {
 
 TEST_F(LocalHosts, ALateAnswerReachesNobody) {
   EXPECT_EQ(NTGetHostByNameTimeout(u"slow", 10), nullptr);
-  slow_may_answer = true;
   const std::unique_ptr<platform::HostEntry> host(NTGetHostByNameTimeout(u"other", 5000));
   ASSERT_NE(host, nullptr);
   EXPECT_EQ(host->name, "other");
-  EXPECT_EQ(NTGetHostByNameTimeout(u"missing", 5000), nullptr);
+}
+
+TEST_F(LocalHosts, LongNamesAreLookedUpWholeOrNotAtAll) {
+  const std::unique_ptr<platform::HostEntry> host(
+      NTGetHostByNameTimeout(std::u16string(255, u'a').c_str(), 5000));
+  ASSERT_NE(host, nullptr);
+  EXPECT_EQ(host->name, std::string(255, 'a'));
   EXPECT_EQ(NTGetHostByNameTimeout(std::u16string(256, u'a').c_str(), 5000), nullptr);
-  platform::sleep_ms(20);  // the first lookup still writes its answer
+  EXPECT_EQ(NTGetHostByNameTimeout(u"missing", 5000), nullptr);
 }
 
 TEST_F(LocalHosts, ShortNames) {

@@ -1,8 +1,12 @@
 #include "base/process_utilities.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
+#include <atomic>
+#include <csignal>
 #include <string>
+#include <thread>
 
 #include "platform/platform.h"
 
@@ -49,6 +53,30 @@ TEST(ProcessUtilities, PrioritiesAreNamed) {
 
 TEST(ProcessUtilities, ShortWaitsAreExact) {
   for (u64 microseconds : {0, 300, 1500}) EXPECT_GE(NTMicroSleep(microseconds), microseconds);
+}
+
+TEST(ProcessUtilities, SignalsDoNotShortenWaits) {
+  struct sigaction action = {};
+  action.sa_handler = [](int) {};
+  sigaction(SIGUSR1, &action, nullptr);
+  std::atomic<bool> waited = false;
+  std::thread interrupting([&waited, waiting = pthread_self()] {
+    while (!waited) {
+      pthread_kill(waiting, SIGUSR1);
+      platform::sleep_ms(10);
+    }
+  });
+  ThrEvt event;
+  ThrEvtInit(&event);
+  constexpr i64 kNanoseconds = 100'000'000;
+  const i64 start = platform::monotonic_ns();
+  EXPECT_EQ(NTSleepMs(100), 0u);
+  const i64 middle = platform::monotonic_ns();
+  EXPECT_EQ(NTWaitAlertable(&event, 100), kWaitTimeout);
+  EXPECT_GE(middle - start, kNanoseconds);
+  EXPECT_GE(platform::monotonic_ns() - middle, kNanoseconds);
+  waited = true;
+  interrupting.join();
 }
 
 TEST(ProcessUtilities, DatabaseKind) {

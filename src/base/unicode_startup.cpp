@@ -42,6 +42,13 @@ std::string trace_line(std::string line, const char* module, int number) {
          "] pid = " + std::to_string(platform::process_number()) + "\n";
 }
 
+// Once closed it counts as closed for good: the trace file may have got its descriptor.
+bool has_standard_error() {
+  static std::atomic<bool> closed = false;
+  if (!platform::is_open(stderr)) closed = true;
+  return !closed;
+}
+
 void write_without_standard_error(i32 level, const std::string& message, const std::string& line) {
   if (std::FILE* file = trace_file()) {
     std::fwrite(line.data(), 1, line.size(), file);
@@ -77,7 +84,7 @@ void write_startup_trace(i32 level, const char* module, int line, const char* fo
   va_end(arguments);
 
   const std::string text = trace_line(message, module, line);
-  if (platform::is_open(stderr)) {
+  if (has_standard_error()) {
     std::fwrite(text.data(), 1, text.size(), stderr);
   } else {
     write_without_standard_error(level, message, text);

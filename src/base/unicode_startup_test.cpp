@@ -1,5 +1,6 @@
 #include "base/unicode_startup.h"
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -43,12 +44,13 @@ TEST(StartupTrace, LinesUpWhatFollowsTheMessage) {
 TEST(StartupTrace, GoesToAFileAndTheSystemsLogWithoutStandardError) {
   static std::string logged;
   platform::services.log_event = [](platform::EventType, const char* source, const char* text) {
-    logged += std::string(source) + ": " + text;
+    logged += std::string(source) + ": " + text + '\n';
   };
   std::filesystem::current_path(testing::TempDir());
   const int kept = dup(STDERR_FILENO);
   close(STDERR_FILENO);
   STARTUP_TRACE(STARTUP_LOW, "%s", std::string(2000, 'x').c_str());
+  STARTUP_TRACE(STARTUP_LOW, "second");
   dup2(kept, STDERR_FILENO);
   close(kept);
 
@@ -58,7 +60,8 @@ TEST(StartupTrace, GoesToAFileAndTheSystemsLogWithoutStandardError) {
   content << std::ifstream(name).rdbuf();
   std::filesystem::remove(name);
   EXPECT_THAT(content.str(), StartsWith(std::string(1024, 'x') + " [test "));
-  EXPECT_EQ(logged, "VEM-UNICODE: " + std::string(1024, 'x'));
+  EXPECT_THAT(content.str(), HasSubstr("\nsecond [test "));
+  EXPECT_EQ(logged, "VEM-UNICODE: " + std::string(1024, 'x') + "\nVEM-UNICODE: second\n");
 }
 
 TEST(LibraryPaths, AreJoinedWithOneSeparatorWhereTheyFit) {
@@ -116,5 +119,22 @@ TEST(SearchPath, ChangesOnceAndGetsItsOldValueBack) {
     nlsui_resetPath();
   }
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they need memory themselves
+TEST(SearchPath, StaysWhenThereIsNoMemoryToKeepIt) {
+  const std::string path(50'000'000, 'p');
+  platform::set_environment("PATH", path.c_str());
+  rlimit memory;
+  getrlimit(RLIMIT_AS, &memory);
+  const rlimit no_more = {0, memory.rlim_max};
+  setrlimit(RLIMIT_AS, &no_more);
+  nlsui_setPath("/new");
+  const bool changed = platform::environment("PATH") != path;
+  nlsui_resetPath();
+  setrlimit(RLIMIT_AS, &memory);
+  EXPECT_FALSE(changed);
+  EXPECT_EQ(platform::environment("PATH"), path);
+}
+#endif
 
 }  // namespace
