@@ -3,6 +3,7 @@
 
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
+#include <sched.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -19,6 +20,16 @@
 namespace {
 
 constexpr i32 kLargest = 1 << 20;
+
+// Where the system lets two threads run decides more than all they do: each side stays on its own
+// processor.
+enum Side { CLIENT, SERVER };
+void stay_on_processor(Side side) {
+  cpu_set_t processor;
+  CPU_ZERO(&processor);
+  CPU_SET(side, &processor);
+  sched_setaffinity(0, sizeof processor, &processor);
+}
 
 // ---- Both ways to send and receive a message -------------------------------------------------
 
@@ -140,6 +151,7 @@ class Conversation {
 
  private:
   static void serve(int socket) {
+    stay_on_processor(SERVER);
     const Link link(socket);
     std::string buffer(kLargest, ' ');
     for (i32 length; (length = link.read(buffer.data())) > 0 && buffer[0] != 'q';) {
@@ -153,8 +165,8 @@ class Conversation {
   std::thread server_;
 };
 
-// The system fits each connection's buffers to what went through it, so each size gets new ones, and
-// several take turns.
+// The system fits each connection's buffers to what went through it, so each size gets new ones,
+// and several take turns.
 template <typename Link, typename Pair>
 class Conversations {
  public:
@@ -190,6 +202,7 @@ void measure(const std::string& handles) {
 }  // namespace
 
 int main() {
+  stay_on_processor(CLIENT);
   measure<HandlePair<Ni2Listen, Ni2Connect>>("messages ");
   measure<HandlePair<NiBuf2Listen, NiBuf2Connect>>("buffered messages ");
 }
