@@ -1,5 +1,6 @@
 #include "network/connect_and_accept.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
@@ -8,6 +9,7 @@
 
 #include "network/network_calls.h"
 #include "network/network_settings.h"
+#include "network/socket_setup.h"
 #include "network/test_peer.h"
 #include "trace/error_record.h"
 
@@ -83,6 +85,19 @@ TEST(Connect, KeepsToItsTimeOnAHandleInBlockingMode) {
   EXPECT_LT(network_test::elapsed_ms(start), 1000);
   EXPECT_EQ(client->state, u32{NI_INITIAL});
   EXPECT_EQ(NiICloseHandle(&client), 0);
+}
+
+// The connect itself never blocks, but the socket must then be in the mode of its handle.
+TEST(Connect, LeavesTheSocketInTheModeOfItsHandle) {
+  const Listener listener;
+  for (const u8 blocking : {1, 0}) {
+    NiHdlRec* client = nullptr;
+    ASSERT_EQ(NiCreateHandle(-1, &client), 0);
+    NiIBlockMode(client, blocking);
+    ASSERT_EQ(connect(listener.port, 1000, &client), 0);
+    const bool is_blocking = (fcntl(client->sock.socket, F_GETFL) & O_NONBLOCK) == 0;
+    EXPECT_EQ(is_blocking, blocking == 1);
+  }
 }
 
 TEST(Connect, CanStayPendingAndBeFinishedByAWrite) {
