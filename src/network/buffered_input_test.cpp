@@ -126,6 +126,7 @@ TEST_F(BufferedInput, AnErrorReportWithoutErrorIsNoMessage) {
 TEST_F(BufferedInput, KeepsAWaitingMessage) {
   peer.send(message("first") + message("second"));
   EXPECT_EQ(NiPeek(hdl, 5000), 0);
+  EXPECT_EQ(NiBufIn(ext, 0), 0);
   NiBufHandshake(ext, true);
   EXPECT_EQ(write("x", 5000), NIETIMEOUT);  // the handshake cannot end before the reader has read
   EXPECT_EQ(NiBufWait(ext, 0, 1), 0);

@@ -59,6 +59,7 @@ TEST_F(ControlMessageActions, TakeConnectionsFromThisHostOnly) {
       {0, control_message(8, request)},
       {0, control_message(4)},
       {NI_PARTNER_LOCAL, control_message(8, request.substr(1))},
+      {NI_PARTNER_LOCAL, control_message(8, request + "x")},
       {NI_PARTNER_LOCAL, control_message(8, std::string(6, '\x03'))},
   };
   for (const auto& attempt : refused) {

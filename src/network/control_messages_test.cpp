@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "network/buffered_handles.h"
 #include "network/network_calls.h"
 #include "network/socket_primitives.h"
 #include "network/test_handle.h"
@@ -103,6 +104,13 @@ TEST_F(ControlMessages, WithoutAnErrorRecordTheCodesTextTravels) {
   EXPECT_EQ(bytes.substr(0, 16), string("NI_RTERR\0\x25\x02\0\xff\xff\xff\xf3", 16));
   EXPECT_EQ(bytes.substr(bytes.size() - 8), string("data\0\0\0\0", 8));
   EXPECT_NE(bytes.find("invalid client version"), string::npos);
+}
+
+// The buffered layer looks at the report on its way out, too.
+TEST_F(ControlMessages, AnErrorReportLeavesNoErrorOnABufferedHandleEither) {
+  ASSERT_EQ(NiBufHdlInit(rec), 0);
+  EXPECT_EQ(NiSendErr(rec, 1000, NIETOO_BIG), 0);
+  EXPECT_FALSE(ErrHasInfo());
 }
 
 TEST_F(ControlMessages, AskForLifeAndHearTheAnswerOnce) {

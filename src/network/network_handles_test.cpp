@@ -8,6 +8,7 @@
 
 #include "network/buffered_handles.h"
 #include "network/network_calls.h"
+#include "network/own_addresses.h"
 #include "network/test_peer.h"
 
 using network_test::TestPeer;
@@ -100,6 +101,24 @@ TEST(NetworkHandles, SeveralThreadsCanBeTheFirstUser) {
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(NiExit(), 0);  // together they are one user
   EXPECT_EQ(NiExit(), NI_ALREADY);
+}
+
+// While one thread still starts the layer, another that starts it too must not go ahead.
+TEST(NetworkHandles, AStartIsCompleteForWhoeverAskedForIt) {
+  platform::services.own_host_name = [](std::string* name) {
+    platform::sleep_ms(50);
+    *name = "localhost";
+    return true;
+  };
+  std::latch together(2);
+  const auto start = [&together] {
+    together.arrive_and_wait();
+    EXPECT_EQ(NiInit(), 0);
+    EXPECT_TRUE(NILOCALHOST::localCheck(kLoopbackAddress, true));
+  };
+  std::thread other(start);
+  start();
+  other.join();
 }
 
 TEST(NetworkHandles, AReferenceDoesNotFollowTheNumberToAnotherConnection) {

@@ -126,8 +126,10 @@ TEST_F(OutputQueue, RemembersTheTalkMode) {
   EXPECT_EQ(write(big), 0);
   ASSERT_TRUE(ext->has_output());
   NiBufHandshake(ext, true);
+  NiBufHandshake(ext, true);
   EXPECT_EQ(ext->talkmode, MESG_IO);
   EXPECT_EQ(NiCheck(hdl, 0), 0);
+  NiBufHandshake(ext, false);
   NiBufHandshake(ext, false);
   EXPECT_EQ(write("raw"), 0);
   expect_output(big + kPing + "raw");

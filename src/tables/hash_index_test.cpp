@@ -48,7 +48,11 @@ class HashedTable : public testing::Test {
     const Line line = key(number);
     TablePosition position;
     ox_tinsertKey(&table, kKeys, 2, &line, &position);
-    if (position.address != nullptr) std::memcpy(position.address, &line, sizeof line);
+    if (position.address != nullptr) {
+      const Line clear = {};
+      EXPECT_EQ(std::memcmp(position.address, &clear, sizeof clear), 0);
+      std::memcpy(position.address, &line, sizeof line);
+    }
     return position.physical;
   }
   u32 remove(u32 number) {

@@ -38,7 +38,7 @@ TEST(TableStorage, TakesItsBlocksByTheWidthOfALine) {
       {100, 1000, 128, {12800}},
       {4, 0, 25, {100, 200}},
       {1, 8191, 8191, {8191}},
-      {4096, 1000, 2, std::vector<u64>(30, 8192)},
+      {4096, 1 << 20, 2, std::vector<u64>(30, 8192)},  // more bytes than 32 bits count
       {5000, 0, 2, std::vector<u64>(30, 10000)},
       {8192, 0, 1, std::vector<u64>(60, 8192)},
       {10000, 7, 1, std::vector<u64>(60, 10000)},

@@ -107,6 +107,10 @@ TEST(ErrorRecordExchange, ReportsDamagedRecords) {
     VEM_UC* record;
     u32 length, length_after;
     ErrGetAttr(&record, &length);
+    for (i32 position = 0; position < ERR_FIELDS; position++) {
+      const std::u16string_view field = ErrGetFld(position);
+      EXPECT_TRUE(field.empty() || field.data() + field.size() < record + length) << c.bytes;
+    }
     const Text before(record, length);
     EXPECT_EQ(ErrReplace(ERR_FLD_LOCATION, u"here"), ERR_INCOMPLETE) << c.bytes;
     ErrGetAttr(&record, &length_after);
