@@ -140,6 +140,7 @@ TEST_F(BufferedInput, ReadsNothingAfterAnError) {
   EXPECT_EQ(read().rc, NIEPASSED);
   EXPECT_EQ(read().rc, NIEINTERN);
   EXPECT_EQ(NiPeek(hdl, 0), 0);
+  EXPECT_EQ(NiBufIn(ext, 0), 0);
   char bytes[4];
   i32 length = 0;
   EXPECT_EQ(NiRawRead(hdl, bytes, 4, 5000, &length), 0);
