@@ -170,6 +170,14 @@ TEST_F(PassConnection, IsNotStartedByStrangers) {
   }
 }
 
+TEST_F(PassConnection, NeedsTheWholeNumberOfTheNewOwner) {
+  ASSERT_EQ(pass(0), 0);
+  EXPECT_EQ(NiSendMsg(new_owner, 1000, NIOP_PASS_PROCESS, "abc", 3), 0);
+  char byte;
+  i32 read;
+  EXPECT_EQ(NiRead(NiRecToHdl(old_owner), &byte, 1, 1000, &read), NIEINVAL);
+}
+
 // The handle is closed before the new owner answers, and its number goes to another connection.
 TEST_F(PassConnection, NeverPassesAStrangersConnection) {
   ASSERT_EQ(pass(0), 0);

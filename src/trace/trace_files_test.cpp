@@ -28,6 +28,8 @@ TEST_F(TraceFilesTest, first_file_sets_the_level_and_begins_with_a_header) {
   EXPECT_EQ(DpTrcGetLevel(), 1);
   std::FILE* second = CTrcThrInit(name("second").c_str(), 1, 3);
   EXPECT_EQ(DpTrcGetLevel(), 1);
+  CTrcThrInitFp(second, 2);  // a stream of the caller's always does
+  EXPECT_EQ(DpTrcGetLevel(), 2);
   const std::string rule(51, '-');
   EXPECT_EQ(content(folder / "main"), "\n" + rule + "\ntrc file: \"" + (folder / "main").string() +
                                           "\", trc level: 1, release: \"640\"\n" + rule + "\n");

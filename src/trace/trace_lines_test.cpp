@@ -89,6 +89,19 @@ TEST_F(TraceTest, long_lines_are_cut) {
   EXPECT_EQ(file.written(), "*** ERROR => " + std::string(8178, 'x') + warning);
 }
 
+TEST_F(TraceTest, lines_whose_format_cannot_be_followed_are_dropped) {
+  DpTrcBare(file.stream, u"an earlier and longer line\n");
+  file.written();
+  DpTrcBare(file.stream, u"begun %y\n");
+  DpTrcBareA(file.stream, "begun %y\n");
+  DpTrcErrNoThr(file.stream, u"begun %y");
+  const std::string text = file.written();
+  EXPECT_THAT(text, testing::StartsWith("*** ERROR => vsnprintfU returned -1, errno="));
+  EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 3);
+  EXPECT_THAT(text, testing::Not(testing::HasSubstr("begun")));
+  EXPECT_THAT(text, testing::Not(testing::HasSubstr("earlier")));
+}
+
 TEST_F(TraceTest, error_lines_end_with_the_location) {
   DpTrcHandle = file.stream;
   TRACE_ERROR(u"broken %d\n", 7);
