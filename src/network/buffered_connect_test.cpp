@@ -103,6 +103,27 @@ TEST(PendingConnect, CompletesWithItsFirstMessage) {
   partner.join();
 }
 
+// A partner behind a router on this host must not count as local, whenever the connect completes.
+TEST(PendingConnect, ToARouterOfThisHostLeadsElsewhere) {
+  const TestPeer listener = TestPeer::listening(0);
+  const TestPeer first = TestPeer::connected_to(listener.port());
+  const std::u16string route = u"/H/127.0.0.1/S/" + number(listener.port()) + u"/H/app";
+  NiHandle hdl = kNoHandle;
+  ASSERT_EQ(NiBufConnect(route.c_str(), u"gw", 0, &hdl), NIECONN_PENDING);
+
+  listener.accept();
+  std::thread partner([&] {
+    const TestPeer router = listener.accept();
+    receive_message(router);
+    router.send(kPong + message("hello"));
+  });
+  char buffer[10];
+  i32 length = 0;
+  EXPECT_EQ(NiRead(hdl, buffer, sizeof buffer, kPatience, &length), 0);
+  EXPECT_EQ(NiHdlToRec(hdl)->flags & NI_PARTNER_LOCAL, 0u);
+  partner.join();
+}
+
 class RouterConnect : public BufferedConnect {
  protected:
   // The router: takes the route and answers.
@@ -127,6 +148,16 @@ TEST_F(RouterConnect, SendsTheRestOfTheRouteAndWaitsForTheAnswer) {
   EXPECT_TRUE(header.ends_with(std::string("\0app\0gw\0secret\0", 15)));
   EXPECT_EQ(header[11], 2);  // hops, and those that are left
   EXPECT_EQ(header[15], 1);
+  EXPECT_EQ(read(), "hello");
+}
+
+// That the router runs on this host says nothing about the partner behind it.
+TEST_F(RouterConnect, GivesAPlainHandleWhenNotBuffered) {
+  std::thread partner = router(kPong + message("hello"));
+  ASSERT_EQ(NiConnect(route.c_str(), u"gw", kPatience, &hdl), 0);
+  partner.join();
+  EXPECT_EQ(NiHdlToRec(hdl)->buf_ext, nullptr);
+  EXPECT_EQ(NiHdlToRec(hdl)->flags & NI_PARTNER_LOCAL, 0u);
   EXPECT_EQ(read(), "hello");
 }
 

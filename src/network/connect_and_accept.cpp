@@ -24,7 +24,9 @@ using network::HeldHandle;
 using network::PortText;
 
 void note_whether_partner_is_local(NiHdlRec* rec) {
-  const bool is_local = NILOCALHOST::localCheck(rec->peer_addr, true);
+  // A router on this host may lead anywhere.
+  const bool has_router = rec->buf_ext != nullptr && rec->buf_ext->bufstat == NIBUF_CONN_WAIT;
+  const bool is_local = !has_router && NILOCALHOST::localCheck(rec->peer_addr, true);
   rec->flags = is_local ? rec->flags | NI_PARTNER_LOCAL : rec->flags & ~NI_PARTNER_LOCAL;
 }
 

@@ -123,13 +123,13 @@ TEST(Times, ConvertBetweenDigitsAndSeconds) {
 
 TEST(TimeStamps, FollowTheClockAndTheZone) {
   FixedClock clock("XST-1XDT,M3.5.0,M10.5.0/3", 1'720'000'000);  // 3 July 2024, 09:46:40 UTC
-  VEM_UC digits[15] = {};
+  VEM_UC digits[] = u"              |";  // what follows the 14 digits is not theirs
   EXPECT_EQ(ox_DateTimeDigits(digits, ox_Now(), 1), 1);
-  EXPECT_EQ(digits, std::u16string(u"20240703094640"));
+  EXPECT_EQ(digits, std::u16string(u"20240703094640|"));
   EXPECT_EQ(ox_NowDigits(digits), 1);
-  EXPECT_EQ(digits, std::u16string(u"20240703114640"));
+  EXPECT_EQ(digits, std::u16string(u"20240703114640|"));
   EXPECT_EQ(ox_DateTimeDigits(digits, INT64_MAX, 0), 0);
-  EXPECT_EQ(digits, std::u16string(u"00000000000000"));
+  EXPECT_EQ(digits, std::u16string(u"00000000000000|"));
 
   TsvTimeInfo now, again;
   EXPECT_EQ(ox_TimeInfo(nullptr, &now), 0);
