@@ -10,6 +10,7 @@
 #include "network/own_addresses.h"
 #include "network/wait_for_sockets.h"
 #include "platform/platform.h"
+#include "trace/error_record.h"
 
 namespace {
 
@@ -259,11 +260,7 @@ i32 NiDg2Send(const void* data, i32 length, const u32* address, const VEM_UC* se
 
 // ---- Small things ----------------------------------------------------------------------------
 
-void NiGetRelease(VEM_UC* buffer, i32 length) {
-  if (buffer == nullptr || length < 1) return;
-  constexpr std::u16string_view kRelease = u"640";
-  buffer[kRelease.copy(buffer, static_cast<std::size_t>(length) - 1)] = 0;
-}
+void NiGetRelease(VEM_UC* buffer, i32 length) { ErrGetRelease(buffer, length); }
 
 void NiTrcByteOrder() {
   constexpr bool kLittle = std::endian::native == std::endian::little;

@@ -24,8 +24,6 @@ using OwnedHash = std::unique_ptr<TsvHash, FreeHash>;
 
 TsvHash* index_of(const TABH* table) { return table->body->index.hash; }
 
-bool is_empty(const TABH* table) { return table == nullptr || table->line_count == 0; }
-
 // ---- Chains -------------------------------------------------------------------------------------
 u32* bucket(const TsvHash* index, u32 hash) { return &index->buckets[hash & index->mask]; }
 

@@ -12,8 +12,6 @@ TsvHashOrder* order_of(const TABH* table) {
   return index == nullptr ? nullptr : index->order;
 }
 
-bool is_empty(const TABH* table) { return table == nullptr || table->line_count == 0; }
-
 void append(TsvHashOrder* order, u32 slot) {
   order->links[slot] = {order->last, kNoSlot};
   (order->last == kNoSlot ? order->first : order->links[order->last].next) = slot;

@@ -123,14 +123,17 @@ void ox_RudiFree(RuntimeDataId id) {
 }
 
 void ox_RudiExit() {
+  for (void*& slot : blocks) {
+    void* block;
+    {
+      NamedLockGuard guard(table_lock);
+      block = std::exchange(slot, nullptr);
+    }
+    rstg_free_tagged(block);  // raises a runtime error when the block is damaged
+  }
   {
     NamedLockGuard guard(table_lock);
-    for (void*& block : blocks) {
-      if (block != nullptr) rstg_free_tagged(block);
-      block = nullptr;
-    }
-    fresh_slot = 0;
-    free_hint = 0;
+    fresh_slot = free_hint = 0;
   }
   ThrCSDelete(&table_lock);
 }

@@ -80,7 +80,7 @@ u32 ox_tput(TABH* table, u32 p, const void* source) {
 }
 
 void* ox_tgetLastNoShareCheck(const TABH* table) {
-  if (table == nullptr || table->line_count == 0) return nullptr;
+  if (is_empty(table)) return nullptr;
   const u32 slot =
       table->kind == kHashedTable ? ox_hsLast(table) : ox_tGetPhysLineNr(table, table->line_count);
   return tsvLineAddr(table, slot);
@@ -201,7 +201,7 @@ void ox_tdelLastNoIdxUpd(TABH* table) {
 
 i32 ox_tdelKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key_line,
                u32* slot) {
-  if (table == nullptr || table->line_count == 0) return 0;
+  if (is_empty(table)) return 0;
   int found = 0;
   ox_hsDelete(table, keys, count, key_line, slot, &found);
   if (found) --table->line_count;

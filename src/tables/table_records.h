@@ -110,6 +110,8 @@ inline bool has_line(const TABH* table, u32 p) {
   return table != nullptr && p - 1 < table->line_count;
 }
 
+inline bool is_empty(const TABH* table) { return !has_line(table, 1); }
+
 // Where new lines went.
 struct TablePosition {
   void* address;  // of the first new line; null when nothing was inserted

@@ -51,9 +51,9 @@ void check_size(DpHandle hdl, std::FILE* stream) {
   if (now - last_check <= kSecondsBetweenChecks) return;
   last_check = now;
   const i64 bytes = platform::file_size(stream);
-  const u32 size = static_cast<u32>(bytes);
-  if (bytes < 0 || size <= maximum_size) return;
-  fprintfU16(stream, u"\nDpTrc: maximum file size reached: %d\n", size);
+  if (bytes <= i64{maximum_size} || maximum_size == kNoMaximum) return;
+  const u32 size = static_cast<u32>(std::min<i64>(bytes, kNoMaximum));
+  fprintfU16(stream, u"\nDpTrc: maximum file size reached: %u\n", size);
   if (size_callback != nullptr) size_callback(hdl, size);
 }
 

@@ -88,4 +88,15 @@ TEST_F(TraceTest, large_file_is_reported_every_few_seconds) {
   DpTrcResetMaxSize();
 }
 
+TEST_F(TraceTest, file_beyond_32_bits_is_large) {
+  static u32 reported = 0;
+  DpTrcSetMaxSize(0x80000000, [](DpHandle, u32 size) { reported = size; });
+  std::FILE* const huge = std::tmpfile();
+  std::fseek(huge, 0x140000000, SEEK_SET);  // takes no space on the disk
+  DpTrcBare(huge, u"the end");
+  EXPECT_EQ(reported, 0xFFFFFFFF);
+  DpTrcResetMaxSize();
+  std::fclose(huge);
+}
+
 }  // namespace
