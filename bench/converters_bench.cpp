@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "base/utf_converters.h"
 #include "compare.h"
+#include "text/utf_converters.h"
 
 namespace {
 

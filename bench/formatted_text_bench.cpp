@@ -4,8 +4,8 @@
 
 #include <cstdio>
 
-#include "base/formatted_text.h"
 #include "compare.h"
+#include "text/formatted_text.h"
 
 namespace {
 

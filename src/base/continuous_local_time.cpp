@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <limits>
 
-#include "base/formatted_text.h"
 #include "base/threads.h"
+#include "text/formatted_text.h"
 
 namespace {
 

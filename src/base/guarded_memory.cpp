@@ -4,10 +4,10 @@
 #include <iterator>
 #include <string>
 
-#include "base/system_names.h"
-#include "base/text16.h"
 #include "platform/error_numbers.h"
 #include "platform/memory.h"
+#include "text/system_names.h"
+#include "text/text16.h"
 
 using platform::PageAccess;
 

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "base/formatted_text.h"
+#include "text/formatted_text.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "base/test_output.h"
+#include "text/test_output.h"
 
 TEST(MemoryBlockRegistry, KeepsBlocksInOrder) {
   EXPECT_EQ(written_by([](std::FILE* s) { EXPECT_EQ(NTMemBlockDump(s), MEM_BLOCK_NONE); }), "");

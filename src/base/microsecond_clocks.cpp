@@ -4,9 +4,9 @@
 #include <atomic>
 #include <string_view>
 
-#include "base/formatted_text.h"
 #include "base/performance_counter.h"
-#include "base/system_names.h"
+#include "text/formatted_text.h"
+#include "text/system_names.h"
 
 namespace {
 

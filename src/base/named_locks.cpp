@@ -7,13 +7,13 @@
 #include <cstdlib>
 #include <string>
 
-#include "base/formatted_text.h"
+#include "text/formatted_text.h"
 
 namespace {
 
 constexpr u32 kInitialised = std::bit_cast<u32>(std::array{'E', 'N', 'O', 'D'});
 
-constinit platform::Section master_section = {};  // held while a record is set up or taken back
+constinit platform::Lock master_section = {};  // held while a record is set up or taken back
 
 bool is_initialised(ThrCSRec* lock) {
   return std::atomic_ref(lock->magic).load(std::memory_order_acquire) == kInitialised;
@@ -26,7 +26,7 @@ void set_up(ThrCSRec* lock, const VEM_UC* tag) {
 }
 
 void set_up_at_first_use(ThrCSRec* lock) {
-  platform::SectionGuard guard(master_section);
+  platform::LockGuard guard(master_section);
   if (!is_initialised(lock)) set_up(lock, nullptr);
 }
 
@@ -44,7 +44,7 @@ void set_up_at_first_use(ThrCSRec* lock) {
 }  // namespace
 
 int ThrICSInit(ThrCSRec* lock, const VEM_UC* tag) {
-  platform::section_init(&lock->section);
+  platform::lock_init(&lock->section);
   lock->depth = 0;
   lock->owner = kNoThread;
   lock->tag = nullptr;
@@ -56,7 +56,7 @@ int ThrICSInit(ThrCSRec* lock, const VEM_UC* tag) {
 }
 
 int ThrICSLock(ThrCSRec* lock) {
-  platform::section_enter(&lock->section);
+  platform::lock_enter(&lock->section);
   ++lock->depth;
   return THR_ERR_OK;
 }
@@ -64,20 +64,20 @@ int ThrICSLock(ThrCSRec* lock) {
 int ThrICSUnlock(ThrCSRec* lock) {
   if (--lock->depth < 0) [[unlikely]]
     end_process_over(lock);
-  platform::section_leave(&lock->section);
+  platform::lock_leave(&lock->section);
   return THR_ERR_OK;
 }
 
 int ThrICSDelete(ThrCSRec* lock) {
   delete[] lock->tag;
   lock->tag = nullptr;
-  platform::section_delete(&lock->section);
+  platform::lock_delete(&lock->section);
   return THR_ERR_OK;
 }
 
 int ThrCSInit(ThrCSRec* lock, const VEM_UC* tag) {
   if (const int code = ThrInit(); code != THR_ERR_OK) return code;
-  platform::SectionGuard guard(master_section);
+  platform::LockGuard guard(master_section);
   if (is_initialised(lock)) return THR_ERR_EXISTS;
   set_up(lock, tag);
   return THR_ERR_OK;
@@ -85,7 +85,7 @@ int ThrCSInit(ThrCSRec* lock, const VEM_UC* tag) {
 
 int ThrCSLock(ThrCSRec* lock) {
   if (!ThrIsMT()) return THR_ERR_OK;
-  if (!is_initialised(lock) || !platform::section_try_enter(&lock->section)) [[unlikely]]
+  if (!is_initialised(lock) || !platform::lock_try_enter(&lock->section)) [[unlikely]]
     return lock_slowly(lock);
   ++lock->depth;
   return THR_ERR_OK;
@@ -98,29 +98,29 @@ int ThrCSUnlock(ThrCSRec* lock) {
 
 int ThrCSDelete(ThrCSRec* lock) {
   if (!ThrIsMT()) return THR_ERR_OK;
-  platform::SectionGuard guard(master_section);
+  platform::LockGuard guard(master_section);
   if (!is_initialised(lock)) return THR_ERR_NOT_INIT;
   std::atomic_ref(lock->magic).store(0, std::memory_order_release);
   return ThrICSDelete(lock);
 }
 
 int ThrMtxInit(ThrMutex* mutex, const VEM_UC* /*name*/) {
-  platform::section_init(mutex);
+  platform::lock_init(mutex);
   return THR_ERR_OK;
 }
 
 int ThrMtxLock(ThrMutex* mutex) {
-  if (ThrIsMT()) platform::section_enter(mutex);
+  if (ThrIsMT()) platform::lock_enter(mutex);
   return THR_ERR_OK;
 }
 
 int ThrMtxUnlock(ThrMutex* mutex) {
-  if (ThrIsMT()) platform::section_leave(mutex);
+  if (ThrIsMT()) platform::lock_leave(mutex);
   return THR_ERR_OK;
 }
 
 int ThrMtxDelete(ThrMutex* mutex) {
   if (threads::mode == threads::Mode::kStopped) return THR_ERR_NOT_INIT;
-  platform::section_delete(mutex);
+  platform::lock_delete(mutex);
   return THR_ERR_OK;
 }

@@ -12,7 +12,7 @@ struct ThrCSRec {
   u32 magic;  // "ENOD" once initialised
   i32 depth;  // entries now held
   i64 owner;
-  platform::Section section;
+  platform::Lock section;
   VEM_UC* tag;
 };
 
@@ -27,7 +27,7 @@ int ThrICSLock(ThrCSRec* lock);
 int ThrICSUnlock(ThrCSRec* lock);
 int ThrICSDelete(ThrCSRec* lock);
 
-using ThrMutex = platform::Section;
+using ThrMutex = platform::Lock;
 
 int ThrMtxInit(ThrMutex* mutex, const VEM_UC* name);
 int ThrMtxLock(ThrMutex* mutex);

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/system_names.h"
+#include "text/system_names.h"
 
 namespace {
 

@@ -4,11 +4,11 @@
 #include <iterator>
 #include <string>
 
-#include "base/system_names.h"
-#include "base/text16.h"
 #include "base/time_of_day.h"
-#include "base/utf8_streams.h"
 #include "platform/platform.h"
+#include "text/system_names.h"
+#include "text/text16.h"
+#include "text/utf8_streams.h"
 
 int RstrWrite(int descriptor, const void* buffer, u32 count) {
   return static_cast<int>(platform::write_descriptor(descriptor, buffer, count));

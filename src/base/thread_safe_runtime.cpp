@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
-#include "base/error_number_texts.h"
 #include "base/threads.h"
+#include "text/error_number_texts.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/error_number_texts.h"
 #include "platform/platform.h"
+#include "text/error_number_texts.h"
 
-using platform::SectionGuard;
+using platform::LockGuard;
 using threads::Mode;
 
 constinit std::atomic<threads::Mode> threads::mode = threads::Mode::kStopped;
@@ -26,7 +26,7 @@ struct ThreadEntry {
   platform::ThreadPointer started;  // null unless ThrCreate started it
 };
 
-constinit platform::Section thread_section = {};  // guards the table, the next id and ThrInit
+constinit platform::Lock thread_section = {};  // guards the table, the next id and ThrInit
 constinit ThrId next_id = 1;
 constinit std::atomic<bool> dll_mode = false;
 constinit std::atomic<bool> collecting = false;  // one thread waits for any or for all others
@@ -71,7 +71,7 @@ ThrId register_current_thread() {
 
 int ThrInit() {
   if (threads::mode != Mode::kStopped) return THR_ERR_OK;
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   if (threads::mode != Mode::kStopped) return THR_ERR_OK;
   register_current_thread();
   threads::mode = Mode::kSingleThreaded;
@@ -86,7 +86,7 @@ void ThrInitMT() {
 void ThrSetDllMode() { dll_mode = true; }
 
 void ThrExit() {
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   thread_table().clear();
   ++generation;
   threads::mode = Mode::kStopped;
@@ -122,7 +122,7 @@ const VEM_UC* ThrErrText(int code) {
 ThrId ThrGetCurrentId() {
   if (own_id.generation == generation.load(std::memory_order_relaxed)) return own_id.id;
   ThrInit();
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   return own_id.generation == generation ? own_id.id : register_current_thread();
 }
 
@@ -135,7 +135,7 @@ void ThrIdToStr(VEM_UC* buffer, ThrId id) {
 }
 
 int ThrUnregisterSelf() {
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   if (own_id.generation != generation) return THR_ERR_OK;
   const ThreadEntry* entry = find_thread(own_id.id);
   const bool can_be_joined = entry != nullptr && entry->started != nullptr && !entry->detached;
@@ -147,7 +147,7 @@ int ThrUnregisterSelf() {
 
 ThrId ThrGetIdByOsId(u32 os_number) {
   ThrInit();
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   // The system uses its numbers again: the last entry is the living thread.
   const std::vector<ThreadEntry>& table = thread_table();
   const auto entry = std::find_if(table.rbegin(), table.rend(), [os_number](const ThreadEntry& e) {
@@ -158,13 +158,13 @@ ThrId ThrGetIdByOsId(u32 os_number) {
 
 u32 ThrGetOsId(ThrId id) {
   ThrInit();
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   const ThreadEntry* entry = find_thread(id);
   return entry != nullptr ? entry->os_number : 0;
 }
 
 bool other_threads_known() {
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   return std::ranges::any_of(thread_table(),
                              [](const ThreadEntry& entry) { return entry.id != own_id.id; });
 }
@@ -194,7 +194,7 @@ u32 run_started(void* argument) {
 
 // The started threads that the caller can wait for.
 std::vector<ThreadEntry> joinable_threads() {
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   std::vector<ThreadEntry> threads = thread_table();
   std::erase_if(threads, [](const ThreadEntry& entry) {
     return entry.started == nullptr || entry.detached || entry.id == own_id.id;
@@ -204,7 +204,7 @@ std::vector<ThreadEntry> joinable_threads() {
 
 // Takes a started thread that has ended out of the table.
 int collect_thread(ThrId id, u32* code) {
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   const ThreadEntry* entry = find_thread(id);
   if (entry == nullptr) return THR_ERR_INVALID_ID;
   if (entry->started == nullptr || !platform::thread_ended(*entry->started, code)) {
@@ -217,7 +217,7 @@ int collect_thread(ThrId id, u32* code) {
 int join_thread(ThrId id, u32* code) {
   platform::ThreadPointer thread;
   {
-    SectionGuard guard(thread_section);
+    LockGuard guard(thread_section);
     if (const ThreadEntry* entry = find_thread(id)) thread = entry->started;
   }
   if (thread == nullptr) return THR_ERR_INVALID_ID;
@@ -268,7 +268,7 @@ int ThrCreate(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id
   *id = kNoThread;
   if (!ThrIsMT()) return THR_ERR_NOT_INIT;
   // Held until the entry stands, so that nobody meets the new thread without one.
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   std::unique_ptr<StartedRoutine> start(
       new StartedRoutine{routine, argument, {next_id, generation}});
   platform::ThreadPointer thread =
@@ -290,7 +290,7 @@ int ThrCreateDefault(ThrRoutine routine, void* argument, ThrId* id) {
 
 int ThrDetach(ThrId id) {
   if (!ThrIsMT()) return THR_ERR_NOT_INIT;
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   ThreadEntry* entry = find_thread(id);
   if (entry == nullptr) return THR_ERR_INVALID_ID;
   u32 code;
@@ -304,7 +304,7 @@ int ThrDetach(ThrId id) {
 
 int ThrKill(ThrId id) {
   if (!ThrIsMT()) return THR_ERR_NOT_INIT;
-  SectionGuard guard(thread_section);
+  LockGuard guard(thread_section);
   const ThreadEntry* entry = find_thread(id);
   if (entry == nullptr || entry->started == nullptr || !platform::thread_cancel(*entry->started)) {
     return THR_ERR_INVALID_ID;

@@ -5,8 +5,8 @@
 #include <string>
 
 #include "base/continuous_local_time.h"
-#include "base/formatted_text.h"
 #include "base/wall_clock.h"
+#include "text/formatted_text.h"
 
 namespace {
 

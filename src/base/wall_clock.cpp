@@ -5,15 +5,15 @@
 #include <mutex>
 #include <string>
 
-#include "base/formatted_text.h"
 #include "base/guarded_memory.h"
 #include "base/memory_block_registry.h"
 #include "base/performance_counter.h"
 #include "base/threads.h"
+#include "platform/lock.h"
 #include "platform/platform.h"
-#include "platform/section.h"
+#include "text/formatted_text.h"
 
-using platform::SectionGuard;
+using platform::LockGuard;
 
 namespace {
 
@@ -43,7 +43,7 @@ Base* base;  // read-only between updates
 NTVmBlock private_block;
 NTShmBlock shared_block;
 
-constinit platform::Section clock_section = {};  // for everything but reading a Reading
+constinit platform::Lock clock_section = {};  // for everything but reading a Reading
 std::once_flag started;
 bool shared = false;
 std::u16string shared_system = u"XXX";
@@ -96,7 +96,7 @@ i64 time_at(const Source& source, i64 counter) {
 // Takes the base anew unless another process has done so since the given generation. false: another
 // process is at it.
 bool synchronise(bool first, u32 known_generation) {
-  SectionGuard guard(clock_section);
+  LockGuard guard(clock_section);
   WritableBase writable;
   if (!take_ownership()) return false;
   if (generation() == known_generation) {
@@ -159,7 +159,7 @@ bool attach_shared_base() {
 }
 
 void start_clock() {
-  SectionGuard guard(clock_section);
+  LockGuard guard(clock_section);
   if (!shared || !attach_shared_base()) {
     shared = false;
     static Base unprotected;  // when there are no pages for it
@@ -183,7 +183,7 @@ struct Reading {
 thread_local constinit Reading reading = {};
 
 void refresh_reading() {
-  SectionGuard guard(clock_section);
+  LockGuard guard(clock_section);
   // Another process may be updating a shared base right now.
   for (int pauses = 0; pauses < 100; ++pauses) {
     reading = {generation(),    base->zone, base->counter,
@@ -195,7 +195,7 @@ void refresh_reading() {
 
 // When the process that was updating the base is gone, another one has to take it over.
 void release_stale_owner(i64 now) {
-  SectionGuard guard(clock_section);
+  LockGuard guard(clock_section);
   if (now <= next_sync() + base->interval) return;
   WritableBase writable;
   owner() = kNobody;
@@ -228,7 +228,7 @@ i32 NTHrClockGetTime(RstrTimeVal* time, TimeZoneOffset* zone) {
 
 i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance) {
   {
-    SectionGuard guard(clock_section);
+    LockGuard guard(clock_section);
     if (system_id != nullptr) shared_system = system_id;
     if (instance != nullptr) shared_instance = instance;
     if (base == nullptr) shared = true;
@@ -239,7 +239,7 @@ i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance) {
 
 i32 NTHrClockSetInterval(i32 seconds) {
   NTHrClockInit();
-  SectionGuard guard(clock_section);
+  LockGuard guard(clock_section);
   if (seconds <= 0 || seconds == base->interval) return 0;
   const i64 now = platform::wall_clock_seconds();
   WritableBase writable;
@@ -250,7 +250,7 @@ i32 NTHrClockSetInterval(i32 seconds) {
 
 i32 NTHrClockGetBase(i64* time, i64* frequency, i64* counter, i64* next, i64* correction) {
   NTHrClockInit();
-  SectionGuard guard(clock_section);
+  LockGuard guard(clock_section);
   *time = base->time;
   *frequency = base->frequency;
   *counter = base->counter;

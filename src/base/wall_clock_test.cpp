@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "base/memory_block_registry.h"
-#include "base/test_output.h"
 #include "platform/platform.h"
+#include "text/test_output.h"
 
 namespace {
 

@@ -16,8 +16,8 @@
 #include <cstring>
 #include <string>
 
-#include "base/utf8_units.h"
 #include "formatter/number_text.h"
+#include "text/utf8_units.h"
 
 namespace formatter {
 

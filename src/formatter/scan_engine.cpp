@@ -6,9 +6,9 @@
 #include <string>
 #include <utility>
 
-#include "base/utf8_units.h"
 #include "formatter/format_engine.h"
 #include "platform/error_numbers.h"
+#include "text/utf8_units.h"
 
 namespace formatter {
 namespace {

@@ -5,11 +5,11 @@
 #include <iterator>
 #include <string_view>
 
-#include "base/formatted_text.h"
 #include "network/name_lookup_cache.h"
 #include "network/network_calls.h"
 #include "network/network_handles.h"
 #include "network/own_addresses.h"
+#include "text/formatted_text.h"
 #include "trace/error_record.h"
 
 using network::AddressText;

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "network/message_packets.h"
-#include "platform/section.h"
+#include "platform/lock.h"
 
 enum NiBufState : u32 {
   NIBUF_OFF = 0,        // only while the extension is made or removed
@@ -123,6 +123,6 @@ namespace network {
 
 // The newest buffered handle, and the lock for the list.
 extern NiBufExt* buffered_handles;
-extern platform::Section buffered_handles_section;
+extern platform::Lock buffered_handles_section;
 
 }  // namespace network

@@ -4,8 +4,8 @@
 #include <cstdarg>
 #include <string>
 
-#include "base/formatted_text.h"
 #include "network/network_calls.h"
+#include "text/formatted_text.h"
 #include "trace/error_record.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <iterator>
 #include <span>
 
-#include "base/formatted_text.h"
 #include "network/socket_primitives.h"
+#include "text/formatted_text.h"
 
 namespace {
 

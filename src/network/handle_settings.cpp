@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/formatted_text.h"
 #include "base/threads.h"
 #include "network/address_texts.h"
 #include "network/buffered_handles.h"
 #include "network/message_framing.h"
 #include "network/network_handles.h"
 #include "network/socket_primitives.h"
+#include "text/formatted_text.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <string>
 
 #include "network/name_lookup_cache.h"
-#include "platform/section.h"
+#include "platform/lock.h"
 
 namespace network {
 
@@ -68,7 +68,7 @@ class LookupTable {
   void flush();
 
   const LookupKind& kind;
-  platform::Section section = {};  // guards the next three
+  platform::Lock section = {};  // guards the next three
   std::unique_ptr<LookupAnswer[]> answers;
   u32 size = 0;
   u32 next = 0;

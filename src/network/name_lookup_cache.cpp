@@ -6,14 +6,14 @@
 #include <string_view>
 #include <type_traits>
 
-#include "base/character_classes.h"
-#include "base/formatted_text.h"
-#include "base/host_lookup.h"
+#include "host/host_lookup.h"
 #include "network/address_texts.h"
 #include "network/lookup_tables.h"
 #include "network/network_calls.h"
+#include "platform/lock.h"
 #include "platform/platform.h"
-#include "platform/section.h"
+#include "text/character_classes.h"
+#include "text/formatted_text.h"
 #include "trace/error_record.h"
 
 using network::AddressText;
@@ -53,7 +53,7 @@ bool read_dotted_address(u16string_view text, u32* address) {
 }
 
 // ---- The cache of the process ----------------------------------------------------------------
-platform::Section cache_section;
+platform::Lock cache_section;
 
 // Never destroyed: threads may still look names up while the process ends.
 std::shared_ptr<NIHSI>& installed_cache() {
@@ -63,12 +63,12 @@ std::shared_ptr<NIHSI>& installed_cache() {
 
 // Keeps the cache alive for the caller's lookup, whoever removes it meanwhile.
 std::shared_ptr<NIHSI> current_cache() {
-  const platform::SectionGuard guard(cache_section);
+  const platform::LockGuard guard(cache_section);
   return installed_cache();
 }
 
 std::shared_ptr<NIHSI> cache_for_lookup() {
-  const platform::SectionGuard guard(cache_section);
+  const platform::LockGuard guard(cache_section);
   if (installed_cache() == nullptr) network::init_lookup_cache();
   return installed_cache();
 }
@@ -79,7 +79,7 @@ i32 NiHslInit(u32 kind, u32 index_size, u32 host_lifetime, u32 host_address_retr
               u32 host_name_retry, u32 service_lifetime, u32 service_number_retry,
               u32 service_name_retry) {
   if (kind > 1) return NIEINTERN;
-  const platform::SectionGuard guard(cache_section);
+  const platform::LockGuard guard(cache_section);
   if (installed_cache() != nullptr) return NI_ALREADY;
   auto cache = std::make_unique<NIHSL>();
   cache->init(index_size, host_lifetime, host_address_retry, host_name_retry, service_lifetime,
@@ -91,7 +91,7 @@ i32 NiHslInit(u32 kind, u32 index_size, u32 host_lifetime, u32 host_address_retr
 i32 network::init_lookup_cache() { return NiHslInit(0, 100, 0, 600, 600, 0, 600, 600); }
 
 i32 NiHslSet(NIHSI* cache) {
-  const platform::SectionGuard guard(cache_section);
+  const platform::LockGuard guard(cache_section);
   if (installed_cache() != nullptr) return NI_ALREADY;
   installed_cache().reset(cache);
   return 0;
@@ -99,7 +99,7 @@ i32 NiHslSet(NIHSI* cache) {
 
 void NiHslExit() {
   std::shared_ptr<NIHSI> last;  // destroyed after the lock is open again
-  const platform::SectionGuard guard(cache_section);
+  const platform::LockGuard guard(cache_section);
   last.swap(installed_cache());
 }
 

@@ -4,29 +4,29 @@
 #include <memory>
 #include <new>
 
-#include "base/fixed_table.h"
-#include "base/formatter_library.h"
 #include "base/threads.h"
+#include "blocks/fixed_table.h"
 #include "network/close_and_shutdown.h"
 #include "network/message_packets.h"
 #include "network/name_lookup_cache.h"
 #include "network/own_addresses.h"
 #include "network/socket_interface.h"
 #include "platform/platform.h"
+#include "text/formatter_library.h"
 
 namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 constexpr i32 kDefaultHandles = 2048;
 
-using platform::SectionGuard;
+using platform::LockGuard;
 
 // Zeroed storage: a record that was never used costs no memory and is free.
 alignas(NiHdlRec) std::byte handle_storage[NI_FD_SETSIZE * sizeof(NiHdlRec)];
 
 // The layer is started and stopped under this lock. It counts as running for the thread that builds
 // it, and for all others once it is complete.
-platform::Section start_lock;
+platform::Lock start_lock;
 i32 users;  // below 0 after more exits than starts
 std::atomic<bool> complete;
 
@@ -53,7 +53,7 @@ i32 build_table(i32 max_handles) {
     TRACE_ERROR(u"NiIInit: failed to allocate nitab_free (%u)", static_cast<u32>(size));
     return NIEINTERN;
   }
-  const SectionGuard guard(network::handles_lock);
+  const LockGuard guard(network::handles_lock);
   FtInit(free_handles_block.get(), u"NITAB_FREE", 0, max_handles, 4, &free_handles);
   take_entry(free_handles);  // 0 is never a handle
   creations_before_start = creations;
@@ -63,7 +63,7 @@ i32 build_table(i32 max_handles) {
 }
 
 void release_table() {
-  const SectionGuard guard(network::handles_lock);
+  const LockGuard guard(network::handles_lock);
   free_handles = nullptr;
   free_handles_block.reset();
   ni_max_hdls = kDefaultHandles;
@@ -85,7 +85,7 @@ i32 start_lookups() {
 
 // Answers NI_ALREADY when the layer runs and only has one user more.
 i32 add_user(i32 max_handles) {
-  const SectionGuard guard(start_lock);
+  const LockGuard guard(start_lock);
   if (users >= 1) {
     ++users;
     return NI_ALREADY;
@@ -110,7 +110,7 @@ i32 add_user(i32 max_handles) {
 // ---- Records ---------------------------------------------------------------------------------
 
 NiHdlRec* take_record(i32 socket) {
-  const SectionGuard guard(network::handles_lock);
+  const LockGuard guard(network::handles_lock);
   const i32 hdl = free_handles == nullptr ? -1 : take_entry(free_handles);
   if (hdl == -1) return nullptr;
 
@@ -126,7 +126,7 @@ NiHdlRec* take_record(i32 socket) {
 }
 
 i32 socket_of(const NiHdlRec* rec) {
-  const SectionGuard guard(network::handles_lock);
+  const LockGuard guard(network::handles_lock);
   return rec->in_use() ? rec->sock.socket : -1;
 }
 
@@ -175,7 +175,7 @@ std::atomic<i32> ni_max_hdls = kDefaultHandles;
 std::atomic<i32> ni_max_sock;
 std::atomic<u8> ni_trace_all_default;
 std::atomic<u32> ni_socket_changes;
-platform::Section network::handles_lock;
+platform::Lock network::handles_lock;
 
 // ---- Start and stop --------------------------------------------------------------------------
 
@@ -203,12 +203,12 @@ i32 NiInit3(u32 max_handles) {
 
 i32 network::ensure_started() {
   if (complete) return 0;
-  const SectionGuard guard(start_lock);
+  const LockGuard guard(start_lock);
   return users >= 1 ? 0 : NiInit();
 }
 
 i32 NiExit() {
-  const SectionGuard guard(start_lock);
+  const LockGuard guard(start_lock);
   --users;
   if (users > 0) return 0;
   if (users < 0) {
@@ -257,14 +257,14 @@ NiHdlRec* NiHdlRef::resolve() const {
 }
 
 void network::install_socket(NiHdlRec* rec, const SI_SOCK& sock) {
-  const SectionGuard guard(handles_lock);
+  const LockGuard guard(handles_lock);
   rec->sock = sock;
   ni_max_sock = std::max(ni_max_sock.load(), sock.socket);
   ++ni_socket_changes;
 }
 
 void network::give_back_number(const NiHdlRec* rec) {
-  const SectionGuard guard(handles_lock);
+  const LockGuard guard(handles_lock);
   if (free_handles != nullptr && rec->creation > creations_before_start) {
     give_back_entry(free_handles, NiRecToHdl(rec));
   }
@@ -297,7 +297,7 @@ i32 NiHdlToSock(NiHandle hdl, i32* socket) {
 }
 
 i32 NiSockToHdl(i32 socket, NiHandle* hdl) {
-  const SectionGuard guard(network::handles_lock);
+  const LockGuard guard(network::handles_lock);
   for (*hdl = 0; *hdl < ni_max_hdls; ++*hdl) {
     if (nitab[*hdl].in_use() && nitab[*hdl].sock.socket == socket) return 0;
   }
@@ -306,7 +306,7 @@ i32 NiSockToHdl(i32 socket, NiHandle* hdl) {
 }
 
 void NiWalkNiTab(void (*visit)(NiHandle hdl, void* argument), void* argument) {
-  const SectionGuard guard(network::handles_lock);
+  const LockGuard guard(network::handles_lock);
   for (NiHandle hdl = 0; hdl < ni_max_hdls; ++hdl) {
     if (nitab[hdl].in_use()) visit(hdl, argument);
   }

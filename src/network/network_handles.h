@@ -6,7 +6,7 @@
 #pragma once
 
 #include "network/network_records.h"
-#include "platform/section.h"
+#include "platform/lock.h"
 
 // ---- Start and stop --------------------------------------------------------------------------
 // Each start after the first only counts one more user; each exit counts one less.
@@ -57,7 +57,7 @@ namespace network {
 
 // Guards the free handles and the socket of every record. The owner of a handle may read its socket
 // without it; who looks at handles of others takes it.
-extern platform::Section handles_lock;
+extern platform::Lock handles_lock;
 
 inline bool is_in_table(const NiHdlRec* rec) { return rec >= nitab && rec < nitab + ni_max_hdls; }
 

@@ -2,9 +2,9 @@
 #include <iterator>
 #include <string_view>
 
-#include "base/error_number_texts.h"
-#include "base/text16.h"
 #include "network/socket_interface.h"
+#include "text/error_number_texts.h"
+#include "text/text16.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "base/error_number_texts.h"
 #include "network/wait_for_sockets.h"
 #include "platform/platform.h"
+#include "text/error_number_texts.h"
 
 using platform::SocketAddress;
 

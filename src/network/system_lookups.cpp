@@ -5,10 +5,10 @@
 #include <cstring>
 #include <iterator>
 
-#include "base/c_runtime_text16.h"
 #include "network/address_texts.h"
 #include "network/network_calls.h"
 #include "platform/sockets.h"
+#include "text/c_runtime_text16.h"
 #include "trace/error_record.h"
 
 using network::AddressText;

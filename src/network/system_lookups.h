@@ -3,7 +3,7 @@
 // the rest of the room asks.
 #pragma once
 
-#include "base/host_lookup.h"
+#include "host/host_lookup.h"
 #include "network/network_records.h"
 
 // The plain form answers a static entry that the next lookup overwrites; the one with a 2 fills the

@@ -19,7 +19,7 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 
 // ---- Failed peers ----------------------------------------------------------------------------
-constinit platform::Section peer_section = {};
+constinit platform::Lock peer_section = {};
 constinit SocketAddress failed_peer = {};
 constinit bool has_failed_peer = false;
 
@@ -70,7 +70,7 @@ i32 mask_to_set(const NI_MASK_T& mask, SI_FD_SET* set, u32 count) {
   }
   SiFdZero(set);
   u32 taken = 0;
-  const platform::SectionGuard guard(network::handles_lock);
+  const platform::LockGuard guard(network::handles_lock);
   network::for_each_handle(mask, [&](NiHandle hdl) {
     if (taken == count) return false;
     if (add_sockets(nitab[hdl], set)) taken++;
@@ -89,7 +89,7 @@ i32 mask_to_set(const NI_MASK_T& mask, SI_FD_SET* set, u32 count) {
 void keep_ready_handles(NI_MASK_T* mask, const SI_FD_SET* set, u32 count) {
   const NI_MASK_T asked = *mask;
   *mask = {};
-  const platform::SectionGuard guard(network::handles_lock);
+  const platform::LockGuard guard(network::handles_lock);
   network::for_each_handle(asked, [&](NiHandle hdl) {
     if (mask->hdl_count == count) return false;
     if (has_socket_in(nitab[hdl], set)) network::add_handle(mask, hdl);
@@ -197,7 +197,7 @@ i32 NiPConnect2(SI_SOCK* sock, const SocketAddress& peer, i32 timeout) {
 }
 
 bool NiPNoteFailedPeer(const SocketAddress& peer) {
-  const platform::SectionGuard guard(peer_section);
+  const platform::LockGuard guard(peer_section);
   const bool is_new = !has_failed_peer || failed_peer != peer;
   failed_peer = peer;
   has_failed_peer = true;
@@ -205,7 +205,7 @@ bool NiPNoteFailedPeer(const SocketAddress& peer) {
 }
 
 void NiPForgetFailedPeer() {
-  const platform::SectionGuard guard(peer_section);
+  const platform::LockGuard guard(peer_section);
   has_failed_peer = false;
 }
 

@@ -16,7 +16,7 @@ u32 make_entries(const NI_MASK_T& read, const NI_MASK_T& write, SI_POLL_FD* entr
   NI_MASK_T either;
   std::ranges::transform(read.words, write.words, either.words, std::bit_or());
   u32 count = 0;
-  const platform::SectionGuard guard(network::handles_lock);
+  const platform::LockGuard guard(network::handles_lock);
   network::for_each_handle(either, [&](NiHandle hdl) {
     const NiHdlRec& rec = nitab[hdl];
     if (rec.sock.socket == -1) return true;
@@ -35,7 +35,7 @@ u32 make_entries(const NI_MASK_T& read, const NI_MASK_T& write, SI_POLL_FD* entr
 void read_entries(NI_MASK_T* read, NI_MASK_T* write, const SI_POLL_FD* entries, const i32* index,
                   u32 count) {
   *read = *write = {};
-  const platform::SectionGuard guard(network::handles_lock);
+  const platform::LockGuard guard(network::handles_lock);
   for (NiHandle hdl = 0; hdl < ni_max_hdls; hdl++) {
     if (index[hdl] == 0) continue;
     const SI_POLL_FD* const entry = &entries[index[hdl] - 1];

@@ -2,7 +2,7 @@
 // All that the library asks of the operating system, except sockets (sockets.h). The files
 // posix_*.cpp in this folder supply it; system headers for these matters are included nowhere else.
 //
-// Texts are UTF-8 here; base/system_names.h turns 16-bit names and paths into them. Operations
+// Texts are UTF-8 here; text/system_names.h turns 16-bit names and paths into them. Operations
 // answer errors in the numbers of platform/error_numbers.h, never in the system's own.
 #pragma once
 
@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/section.h"
+#include "platform/lock.h"
 #include "platform/types.h"
 
 namespace platform {
@@ -31,7 +31,7 @@ extern const LibraryNotices library_notices;
 // Makes sure that the calling thread's end is noticed. Cheap after the first call.
 void watch_thread_end();
 
-// ---- Threads (their lock is in section.h) -----------------------------------------------------
+// ---- Threads (their lock is in lock.h) -----------------------------------------------------
 // The system's number of the calling thread; fits 32 bits and is reused after its end.
 u32 thread_number();
 

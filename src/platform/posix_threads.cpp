@@ -9,15 +9,15 @@
 
 namespace platform {
 
-void section_wait(Section* section) {
+void lock_wait(Lock* section) {
   const std::atomic_ref<i32> state(section->state);
-  while (state.exchange(kSectionAwaited, std::memory_order_acquire) != kSectionOpen) {
-    state.wait(kSectionAwaited, std::memory_order_relaxed);
+  while (state.exchange(kLockAwaited, std::memory_order_acquire) != kLockOpen) {
+    state.wait(kLockAwaited, std::memory_order_relaxed);
   }
   std::atomic_ref<void*>(section->owner).store(thread_mark(), std::memory_order_relaxed);
 }
 
-void section_wake(Section* section) { std::atomic_ref<i32>(section->state).notify_one(); }
+void lock_wake(Lock* section) { std::atomic_ref<i32>(section->state).notify_one(); }
 
 u32 thread_number() { return static_cast<u32>(gettid()); }
 
@@ -33,7 +33,7 @@ struct Thread {
   std::atomic<u32> number = 0;           // 0 until the thread runs
   u32 exit_code = static_cast<u32>(-1);  // stays so when the thread is cancelled
   std::atomic<bool> ended = false;
-  Section handle_section = {};  // held while the handle is used, which the thread's end waits for
+  Lock handle_section = {};  // held while the handle is used, which the thread's end waits for
 };
 
 namespace {
@@ -48,7 +48,7 @@ struct EndMark {
   ~EndMark() {
     if (thread == nullptr) return;
     {
-      SectionGuard guard(thread->handle_section);
+      LockGuard guard(thread->handle_section);
       thread->ended = true;
     }
     ++ends;
@@ -107,7 +107,7 @@ void thread_wait_any(std::span<const ThreadPointer> threads) {
 }
 
 bool thread_cancel(Thread& thread) {
-  SectionGuard guard(thread.handle_section);
+  LockGuard guard(thread.handle_section);
   return !thread.ended && pthread_cancel(thread.handle) == 0;
 }
 

@@ -1,7 +1,7 @@
 #include "tables/btree_diagnostics.h"
 
-#include "base/formatted_text.h"
 #include "tables/btree_nodes.h"
+#include "text/formatted_text.h"
 
 namespace {
 

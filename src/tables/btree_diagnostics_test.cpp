@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "base/test_output.h"
 #include "tables/btree_nodes.h"
+#include "text/test_output.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <string>
 
-#include "base/formatted_text.h"
 #include "tables/hash_index.h"
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
+#include "text/formatted_text.h"
 
 namespace {
 

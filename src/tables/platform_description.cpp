@@ -6,11 +6,11 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "base/fields.h"
-#include "base/formatted_text.h"
 #include "base/release.h"
-#include "base/system_identification.h"
-#include "base/system_names.h"
+#include "host/system_identification.h"
+#include "text/fields.h"
+#include "text/formatted_text.h"
+#include "text/system_names.h"
 
 namespace {
 

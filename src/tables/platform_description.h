@@ -13,7 +13,7 @@ constexpr u8 kOwnByteOrder = std::endian::native == std::endian::little ? 1 : 2;
 constexpr u8 kOwnFloatFormat = 1;                                                 // IEEE; 2: IBM
 
 // The fields of the system-information record. Texts are left-aligned and padded with blanks; use
-// strcpy_blankpadU16 (base/fields.h) to write one. What is not listed is blank.
+// strcpy_blankpadU16 (text/fields.h) to write one. What is not listed is blank.
 struct SystemInfoField {
   u8 offset;
   u8 length;

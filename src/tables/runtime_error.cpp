@@ -5,8 +5,8 @@
 #include <cstdarg>
 #include <cstdlib>
 
-#include "base/formatted_text.h"
 #include "base/threads.h"
+#include "text/formatted_text.h"
 
 namespace {
 

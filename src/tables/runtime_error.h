@@ -23,7 +23,7 @@ using OxErrorHandler = void (*)(const VEM_UC* function, const VEM_UC* error_id, 
 OxErrorHandler ox_zenukSetHandler(OxErrorHandler handler);
 
 // Sets parameter n (1 to 9) of this thread's next raise, in the format language of
-// base/formatted_text.h. At most 200 characters are kept; an empty text changes nothing.
+// text/formatted_text.h. At most 200 characters are kept; an empty text changes nothing.
 void ox_zenukPar(u32 n, const VEM_UC* format, ...);
 
 [[noreturn]] void ox_zenuk(const VEM_UC* function, const VEM_UC* error_id, u32 line,

@@ -5,7 +5,7 @@
 #include "platform/types.h"
 #include "zop/zop.h"
 
-// Writes a text made by the format language of base/formatted_text.h.
+// Writes a text made by the format language of text/formatted_text.h.
 using TableTraceHook = void (*)(const VEM_UC* format, ...);
 
 // Traces the making, emptying and deleting of tables from now on; null ends it.

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <string>
 
-#include "base/formatted_text.h"
+#include "text/formatted_text.h"
 
 namespace {
 

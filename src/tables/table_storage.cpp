@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "base/formatted_text.h"
 #include "tables/btree_index.h"
 #include "tables/hash_index.h"
 #include "tables/linear_index.h"
 #include "tables/runtime_error.h"
 #include "tables/table_operations.h"
 #include "tables/tagged_storage.h"
+#include "text/formatted_text.h"
 
 namespace {
 

@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "base/continuous_local_time.h"
-#include "base/formatted_text.h"
 #include "base/profile_parameters.h"
-#include "base/system_names.h"
-#include "base/text_case.h"
 #include "platform/error_numbers.h"
 #include "platform/registry.h"
+#include "text/formatted_text.h"
+#include "text/system_names.h"
+#include "text/text_case.h"
 #include "trace/trace_core.h"
 
 namespace {

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <new>
 
-#include "base/error_number_texts.h"
-#include "base/formatted_text.h"
 #include "base/release.h"
 #include "base/threads.h"
 #include "platform/platform.h"
+#include "text/error_number_texts.h"
+#include "text/formatted_text.h"
 #include "trace/error_record_block.h"
 #include "trace/error_record_exchange.h"
 

@@ -5,12 +5,12 @@
 #include <iterator>
 #include <new>
 
-#include "base/ascii_and_ebcdic.h"
-#include "base/c_runtime_text16.h"
-#include "base/error_number_texts.h"
-#include "base/system_names.h"
-#include "base/utf8_streams.h"
-#include "base/utf8_strings_and_fields.h"
+#include "text/ascii_and_ebcdic.h"
+#include "text/c_runtime_text16.h"
+#include "text/error_number_texts.h"
+#include "text/system_names.h"
+#include "text/utf8_streams.h"
+#include "text/utf8_strings_and_fields.h"
 #include "trace/error_record_block.h"
 
 using std::u16string;

@@ -6,8 +6,8 @@
 #include <memory>
 #include <string>
 
-#include "base/ascii_and_ebcdic.h"
 #include "platform/platform.h"
+#include "text/ascii_and_ebcdic.h"
 
 namespace {
 

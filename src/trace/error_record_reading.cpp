@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <new>
 
-#include "base/error_number_texts.h"
 #include "base/release.h"
+#include "text/error_number_texts.h"
 #include "trace/error_record.h"
 #include "trace/error_record_block.h"
 #include "trace/error_record_exchange.h"

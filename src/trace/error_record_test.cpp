@@ -7,9 +7,9 @@
 #include <thread>
 #include <vector>
 
-#include "base/test_output.h"
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
+#include "text/test_output.h"
 #include "trace/error_record_exchange.h"
 
 namespace {

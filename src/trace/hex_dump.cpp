@@ -5,7 +5,7 @@
 #include <span>
 #include <string_view>
 
-#include "base/formatted_text.h"
+#include "text/formatted_text.h"
 #include "trace/trace_core.h"
 
 namespace {

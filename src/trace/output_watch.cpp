@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "base/character_classes.h"
-#include "base/formatted_text.h"
 #include "platform/platform.h"
+#include "text/character_classes.h"
+#include "text/formatted_text.h"
 #include "trace/trace_core.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/character_classes.h"
-#include "base/formatted_text.h"
+#include "text/character_classes.h"
+#include "text/formatted_text.h"
 #include "trace/trace_core.h"
 #include "trace/trace_lines.h"
 

@@ -2,10 +2,10 @@
 
 #include <new>
 
-#include "base/formatted_text.h"
 #include "base/named_locks.h"
 #include "base/threads.h"
 #include "platform/platform.h"
+#include "text/formatted_text.h"
 
 constinit std::atomic<i32> DpTraceLevel = 0;
 constinit std::atomic<DpHandle> DpTrcHandle = nullptr;

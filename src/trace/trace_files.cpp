@@ -1,8 +1,8 @@
 #include "trace/trace_files.h"
 
-#include "base/c_runtime_text16.h"
-#include "base/formatted_text.h"
 #include "base/release.h"
+#include "text/c_runtime_text16.h"
+#include "text/formatted_text.h"
 #include "trace/trace_core.h"
 #include "trace/trace_lines.h"
 

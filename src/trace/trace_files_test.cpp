@@ -5,7 +5,7 @@
 #include <iterator>
 #include <thread>
 
-#include "base/test_folder.h"
+#include "platform/test_folder.h"
 #include "trace/trace_test_fixture.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include <string_view>
 
 #include "base/continuous_local_time.h"
-#include "base/formatted_text.h"
-#include "base/utf8_streams.h"
 #include "platform/platform.h"
+#include "text/formatted_text.h"
+#include "text/utf8_streams.h"
 #include "trace/output_watch.h"
 #include "trace/trace_core.h"
 

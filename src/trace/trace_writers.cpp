@@ -5,8 +5,8 @@
 #include <string>
 #include <type_traits>
 
-#include "base/formatted_text.h"
 #include "platform/platform.h"
+#include "text/formatted_text.h"
 #include "trace/trace_core.h"
 #include "trace/trace_lines.h"
 

@@ -1,0 +1,179 @@
+#include "text/c_runtime_text16.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <string>
+#include <utility>
+
+#include "platform/error_numbers.h"
+#include "platform/platform.h"
+#include "text/formatted_text.h"
+#include "text/system_names.h"
+#include "text/text16.h"
+#include "text/unicode_messages.h"
+#include "text/utf8_units.h"
+
+namespace {
+
+constexpr char kFile[] = "nlsui1";
+constexpr std::size_t kMaxError = 512;
+constexpr std::size_t kMaxDigits = 128;
+
+std::FILE* open_stream(const VEM_UC* path, const VEM_UC* mode, std::FILE* old_stream,
+                       const char* function, int line) {
+  std::FILE* stream =
+      platform::open_file(system_path(path).c_str(), system_name(mode).c_str(), old_stream);
+  if (stream != nullptr) nlsui_traceFile(path, fileno(stream), function, kFile, line);
+  return stream;
+}
+
+int too_small(std::size_t n, const char* file, int line, const char* function,
+              const char* array_name, const char* length_name) {
+  u16aux_arrayTooSmall(length_name, function, array_name, file, line);
+  errno = RT_ENAMETOOLONG;
+  return static_cast<int>(n);
+}
+
+[[noreturn]] void end_process() { std::exit(-1); }
+
+VEM_UC* new_copy(const char* text) {
+  constexpr char kFunction[] = "nlsui_alloc_wcsar";
+  const std::size_t size = std::char_traits<char>::length(text) + 1;
+  VEM_UC* copy = mallocU16(size);
+  if (copy == nullptr) {
+    u16aux_outOfMemory(kFunction, kFile, 2673);
+    end_process();
+  }
+  if (Utf8ToU16Len(copy, text, size) < 0) {
+    u16aux_invalidUtf8(copy, text, size, kFile, 2681, kFunction);
+    end_process();
+  }
+  return copy;
+}
+
+}  // namespace
+
+std::FILE* fopenU(const VEM_UC* path, const VEM_UC* mode) {
+  return open_stream(path, mode, nullptr, "fopenU", 2019);
+}
+
+std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream) {
+  return open_stream(path, mode, stream, "freopenU", 366);
+}
+
+int openU(const VEM_UC* path, int flags, int permissions) {
+  const bool creates = flags & platform::OPEN_CREATE;
+  const int descriptor =
+      platform::open_descriptor(system_path(path).c_str(), flags, creates ? permissions : 0);
+  if (descriptor >= 0) nlsui_traceFile(path, descriptor, "openU", kFile, 1932);
+  return descriptor;
+}
+
+VEM_UC* strerrorU(int error) {
+  thread_local VEM_UC text[kMaxError];
+  std::string message = platform::runtime_error_text(error);
+  if (message.empty()) message = "Unknown error";
+  const int length = nlsui_Utf8ToU16Chk(text, message.c_str(), kMaxError, kFile, 1217, "strerrorU",
+                                        "werror", "MAX_ERROR_LN");
+  if (length < 0) {
+    snprintfU16(text, kMaxError, u"Could not convert error no. %d3 to wide characters", error);
+  }
+  text[kMaxError - 1] = 0;
+  return text;
+}
+
+void perrorU(const VEM_UC* text) {
+  const int error = errno;
+  fprintfU16(stderr, u"%s: %s\n", text, strerrorU(error));
+}
+
+int gethostnameU(VEM_UC* name, int n) {
+  std::string host;
+  if (n <= 0 || !platform::own_host_name(&host)) return -1;
+  const int length = nlsui_Utf8ToU16Chk(name, host.c_str(), static_cast<std::size_t>(n), kFile, 432,
+                                        "gethostnameU", "wname", "length");
+  return length < 0 || length == n ? -1 : 0;
+}
+
+VEM_UC* excvtU(double value, int digits, int* point, int* negative) {
+  thread_local VEM_UC text[kMaxDigits];
+  const int count = std::clamp<int>(digits, 0, kMaxDigits);
+  char number[kMaxDigits + 8];  // "d.ddde+xx"
+  const char* end = std::to_chars(number, std::end(number), std::fabs(value),
+                                  std::chars_format::scientific, std::max(count - 1, 0))
+                        .ptr;
+  const char* exponent = std::find<const char*>(number, end, 'e');
+  std::string figures(std::as_const(number), exponent);
+  std::erase(figures, '.');
+  if (count == 0) figures.clear();
+  *negative = std::signbit(value) ? 1 : 0;
+  *point =
+      value == 0 || exponent == end ? 0 : std::atoi(std::string(exponent + 1, end).c_str()) + 1;
+  nlsui_Utf8ToU16Chk(text, figures.c_str(), kMaxDigits, kFile, 3166, "excvtU", "wstring",
+                     "MAX_NDIGITS");
+  text[kMaxDigits - 1] = 0;
+  return text;
+}
+
+VEM_UC** nlsui_alloc_wcsar(int count, char** texts) {
+  const std::size_t length = static_cast<std::size_t>(std::max(count, 0));
+  VEM_UC** copies = static_cast<VEM_UC**>(std::calloc(length + 1, sizeof(VEM_UC*)));
+  if (copies == nullptr) {
+    u16aux_outOfMemory("nlsui_alloc_wcsar", kFile, 2661);
+    end_process();
+  }
+  std::transform(texts, texts + length, copies, new_copy);
+  return copies;
+}
+
+int nlsui_wcsar_to_mbs(int count, VEM_UC** texts, char** buffers, const std::size_t* sizes) {
+  for (int i = count - 1; i >= 0; i--) {
+    if (buffers[i] != nullptr && sizes[i] != 0) U16ToUtf8Len(buffers[i], texts[i], sizes[i]);
+  }
+  return 0;
+}
+
+int nlsui_U16ToUtf8Chk(char* output, const VEM_UC* text, std::size_t n, const char* file, int line,
+                       const char* function, const char* array_name, const char* length_name) {
+  const std::size_t length = U16ToUtf8Len(output, text, n);
+  // A character of several bytes may have been left out though there was room for the terminator.
+  if (U16ToUtf8Len(nullptr, text, 0) < n) return static_cast<int>(length);
+  return too_small(n, file, line, function, array_name, length_name);
+}
+
+int nlsui_Utf8ToU16Chk(VEM_UC* output, const char* text, std::size_t n, const char* file, int line,
+                       const char* function, const char* array_name, const char* length_name) {
+  const int length = Utf8ToU16Len(output, text, n);
+  if (length < 0) u16aux_invalidUtf8(output, text, n, file, line, function);
+  if (length != static_cast<int>(n)) return length;
+  return too_small(n, file, line, function, array_name, length_name);
+}
+
+void nlsui_arrayTooSmall(const char* length_name, const char* function, const char* array,
+                         const char* file, int line) {
+  u16aux_arrayTooSmall(length_name, function, array, file, line);
+}
+
+void nlsui_invalidUtf8(VEM_UC* output, const char* input, std::size_t n, const char* file, int line,
+                       const char* function) {
+  u16aux_invalidUtf8(output, input, n, file, line, function);
+}
+
+void nlsui_traceFile(const VEM_UC* path, int file_number, const char* function, const char* file,
+                     int line) {
+  if (unicode_message_level() < U16AUX_HIGH) return;
+  std::string low_bytes;
+  for (; *path != 0; path++) low_bytes += static_cast<char>(*path);
+  u16aux_fileTrace(low_bytes.c_str(), file_number, function, file, line);
+}
+
+const void* nlsui_checkOddCast(const void* address, const char* file, int line) {
+  if (reinterpret_cast<std::uintptr_t>(address) % 2 != 0) {
+    std::fprintf(stderr, "WARNING: Casting an odd adress to VEM_UTF16*in file %s, line %d\n", file,
+                 line);
+  }
+  return address;
+}

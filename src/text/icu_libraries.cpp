@@ -1,0 +1,107 @@
+#include "text/icu_libraries.h"
+
+#include <filesystem>
+#include <string>
+
+#include "platform/platform.h"
+#include "text/unicode_startup.h"
+
+namespace {
+
+constexpr char kStartupModule[] = "nlsui_icu";
+constexpr IcuLibRecord kIcu = {ZOP_ICU_RELEASE, ZOP_ICU_RELEASE, "libicuuc.so." ZOP_ICU_RELEASE,
+                               "libicudata.so." ZOP_ICU_RELEASE, "libicui18n.so." ZOP_ICU_RELEASE};
+constexpr char kSearchPath[] = "LD_LIBRARY_PATH";  // what the system's search can be led by
+
+void* open_by_name(const char* library) {
+  const std::string what(library, std::string_view(library).find('.'));
+  STARTUP_TRACE_PARAGRAPH(STARTUP_MEDIUM, "Search for %s in environment path %s", what.c_str(),
+                          kSearchPath);
+  const char* path = platform::environment(kSearchPath);
+  STARTUP_TRACE(STARTUP_HIGH, "%s is set to %s ", kSearchPath,
+                path != nullptr ? path : "<not set>");
+  return nlsui_dlopen(library, "ICU");
+}
+
+bool is_there(const char* directory) {
+  std::error_code error;
+  return std::filesystem::exists(directory, error);
+}
+
+}  // namespace
+
+const char* const* nlsui_getIcuVersionList() {
+  static constexpr const char* kVersions[] = {kIcu.version, nullptr};
+  return kVersions;
+}
+
+const IcuLibRecord* nlsui_getIcuLibRecord() { return &kIcu; }
+
+void* open_icu_common_library(const char* directory) {
+  STARTUP_TRACE(STARTUP_HIGH, "Program is compiled with ICU version %s", kIcu.version);
+  STARTUP_TRACE(STARTUP_HIGH, "Found compatible version: %s %s %s %s", kIcu.version,
+                kIcu.common_library, kIcu.data_library, kIcu.collation_library);
+  if (void* library = open_by_name(kIcu.common_library)) {
+    STARTUP_TRACE(STARTUP_MEDIUM, "Loaded ICU common lib: %s", kIcu.common_library);
+    return library;
+  }
+  if (is_there(directory) && platform::environment("NO_VEM_ICU_PATH") == nullptr) {
+    STARTUP_TRACE_PARAGRAPH(STARTUP_MEDIUM, "Search for libicuuc in %s", directory);
+    char folder[MAX_PATH_LN];
+    char path[MAX_PATH_LN];
+    nlsui_joinPath(directory, kIcu.directory, folder);
+    // The common library needs the data library beside it. Some systems look for it in PATH;
+    // others look nowhere else when it is loaded already.
+    nlsui_setPath(folder);
+    nlsui_joinPath(folder, kIcu.data_library, path);
+    nlsui_dlopen(path, "ICU");
+    nlsui_joinPath(folder, kIcu.common_library, path);
+    void* library = nlsui_dlopen(path, "ICU");
+    nlsui_resetPath();
+    if (library != nullptr) {
+      STARTUP_TRACE(STARTUP_MEDIUM, "Loaded ICU common lib: %s", path);
+      return library;
+    }
+  }
+  STARTUP_TRACE(STARTUP_LOW,
+                "Could not open the ICU common library.\n"
+                "   The following files must be in the path described by\n"
+                "   the environment variable \"%s\":\n"
+                "   %s, %s, %s",
+                kSearchPath, kIcu.common_library, kIcu.data_library, kIcu.collation_library);
+  return nullptr;
+}
+
+void* open_icu_collation_library(const char* directory) {
+  if (void* library = open_by_name(kIcu.collation_library)) {
+    STARTUP_TRACE(STARTUP_MEDIUM, "Loaded ICU i18n lib: %s from environment path",
+                  kIcu.collation_library);
+    return library;
+  }
+  if (is_there(directory)) {
+    STARTUP_TRACE_PARAGRAPH(STARTUP_MEDIUM, "Search for libicui18n in %s", directory);
+    char path[MAX_PATH_LN];
+    nlsui_joinPath(directory, kIcu.directory, path);
+    nlsui_joinPath(path, kIcu.collation_library, path);
+    if (void* library = nlsui_dlopen(path, "ICU")) {
+      STARTUP_TRACE(STARTUP_MEDIUM, "Loaded ICU i18n lib: %s", path);
+      return library;
+    }
+  }
+  STARTUP_TRACE(STARTUP_LOW, "Could not open the ICU i18n library");
+  return nullptr;
+}
+
+bool bind_icu_functions(void* library, const char* const* names, std::size_t count,
+                        void** addresses) {
+  for (std::size_t i = 0; i < count; i++) {
+    const std::string name = std::string(names[i]) + "_" + kIcu.version;
+    addresses[i] = nlsui_dlsym(library, name.c_str(), nullptr);
+    if (addresses[i] == nullptr) {
+      STARTUP_TRACE(STARTUP_LOW, "symbol load \"%s\" failed", name.c_str());
+      STARTUP_TRACE(STARTUP_LOW, "Last error number: %d ", platform::last_system_error());
+      return false;
+    }
+  }
+  return true;
+}

@@ -1,0 +1,199 @@
+#include "text/unicode_startup.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdarg>
+#include <cstring>
+#include <new>
+#include <string>
+
+#include "platform/platform.h"
+#include "text/unicode_messages.h"
+
+namespace {
+
+constexpr char kStartupModule[] = "nlsui_startup";
+constexpr std::size_t kMaxMessage = 1024;
+constexpr std::size_t kMessageColumns = 79;  // what follows the message begins in the next column
+
+std::atomic<i32> trace_level = STARTUP_LOW;
+std::atomic<bool> trace_level_read = false;
+
+// The file that takes the place of a closed standard error; null when it cannot be written.
+std::FILE* trace_file() {
+  static std::FILE* const file = [] {
+    const std::string number = std::to_string(platform::process_number());
+    return platform::open_file(("nlsui_init_trc_file_" + number + ".trc").c_str(), "w");
+  }();
+  return file;
+}
+
+std::string formatted(const char* format, va_list arguments) {
+  char message[kMaxMessage + 1];
+  std::vsnprintf(message, sizeof message, format, arguments);
+  return message;
+}
+
+std::string trace_line(std::string line, const char* module, int number) {
+  if (trace_level >= STARTUP_MEDIUM && line.size() < kMessageColumns) {
+    line.resize(kMessageColumns, ' ');
+  }
+  return line + " [" + module + " " + std::to_string(number) +
+         "] pid = " + std::to_string(platform::process_number()) + "\n";
+}
+
+// Once closed it counts as closed for good: the trace file may have got its descriptor.
+bool has_standard_error() {
+  static std::atomic<bool> closed = false;
+  if (!platform::is_open(stderr)) closed = true;
+  return !closed;
+}
+
+void write_without_standard_error(i32 level, const std::string& message, const std::string& line) {
+  if (std::FILE* file = trace_file()) {
+    std::fwrite(line.data(), 1, line.size(), file);
+    std::fflush(file);
+  }
+  if (level == STARTUP_LOW) {
+    platform::log_event(platform::EVENT_ERROR, "VEM-UNICODE", message.c_str());
+  }
+}
+
+bool path_changed = false;
+std::string old_path;
+
+}  // namespace
+
+i32 startup_trace_level() { return trace_level; }
+
+void nlsui_getInitTraceLevel() {
+  if (trace_level_read) return;
+  const char* name = platform::environment("NLSUI_INIT_TRACE_LEVEL");
+  if (name == nullptr) return;
+  trace_level_read = true;
+  trace_level = unicode_level_named(name, trace_level);
+  STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "NLSUI_INIT_TRACE_LEVEL set to 'high'");
+}
+
+void write_startup_blank_line() { std::fputc('\n', stderr); }
+
+void write_startup_trace(i32 level, const char* module, int line, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string message = formatted(format, arguments);
+  va_end(arguments);
+
+  const std::string text = trace_line(message, module, line);
+  if (has_standard_error()) {
+    std::fwrite(text.data(), 1, text.size(), stderr);
+  } else {
+    write_without_standard_error(level, message, text);
+  }
+}
+
+void nlsui_initMsg(i32 level, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string message = formatted(format, arguments);
+  va_end(arguments);
+  write_without_standard_error(level, message, trace_line(message, kStartupModule, __LINE__));
+}
+
+void* nlsui_dlopen(const char* path, const char* kind) {
+  if (std::strlen(path) >= MAX_PATH_LN) {
+    STARTUP_TRACE(STARTUP_LOW, "Length of libname %s exceeds MAX_PATH_LN %d. nlsui_dlopen failed.",
+                  path, static_cast<int>(MAX_PATH_LN));
+    return nullptr;
+  }
+  std::string name = path;
+  std::replace(name.begin(), name.end(), '\\', '/');
+  void* library = platform::open_library(name.c_str());
+  if (library != nullptr) {
+    STARTUP_TRACE(STARTUP_HIGH, "Library handle for %s: %p", path, library);
+  } else {
+    STARTUP_TRACE(STARTUP_HIGH, "Could not open %s shared library %s", kind, path);
+    STARTUP_TRACE(STARTUP_HIGH, "Error number: %d", platform::last_system_error());
+  }
+  return library;
+}
+
+void* nlsui_dlsym(void* library, const char* function, void* otherwise) {
+  void* address = platform::library_function(library, function);
+  if (address == nullptr) {
+    STARTUP_TRACE(STARTUP_MEDIUM, "GetProcAddress %s failed with error: %d", function,
+                  platform::last_system_error());
+    return otherwise;
+  }
+  STARTUP_TRACE(STARTUP_HIGH, "Function pointer for %s: %p", function, address);
+  return address;
+}
+
+int nlsui_dlclose(void* library) {
+  if (platform::close_library(library)) return 1;
+  STARTUP_TRACE(STARTUP_HIGH, "Could not close shared library handle %p", library);
+  STARTUP_TRACE(STARTUP_HIGH, "Error number: %d", platform::last_system_error());
+  return 0;
+}
+
+void nlsui_joinPath(const char* directory, const char* name, char* path) {
+  std::string joined = directory;  // it may lie in the buffer that is filled
+  if (joined.size() + std::strlen(name) + 2 > MAX_PATH_LN) {
+    STARTUP_TRACE(STARTUP_LOW, "Path %s\\%s exceeds MAX_PATH_LN", joined.c_str(), name);
+    *path = '\0';
+    return;
+  }
+  if (!joined.empty() && joined.back() != '\\') joined += '\\';
+  joined += name;
+  std::memcpy(path, joined.c_str(), joined.size() + 1);
+}
+
+void nlsui_strcpy(char* destination, const char* source, std::size_t n) {
+  const std::size_t size = std::strlen(source) + 1;
+  if (size > n) {
+    STARTUP_TRACE(STARTUP_LOW, "strcpy error: Source array %s has length %zu. It exceeds the ... ",
+                  source, size);
+    STARTUP_TRACE(STARTUP_LOW, "... destination array %s (length %zu) and will be truncated.",
+                  destination, n);
+  }
+  std::snprintf(destination, n, "%s", source);
+}
+
+void nlsui_strcat(char* destination, const char* source, std::size_t n) {
+  const std::size_t used = strnlen(destination, n);
+  const std::size_t size = std::strlen(source) + 1;
+  if (used + size > n) {
+    STARTUP_TRACE(STARTUP_LOW,
+                  "strcat error: Source array %s has length %zu. After concatenation ... ", source,
+                  size);
+    STARTUP_TRACE(
+        STARTUP_LOW,
+        "... it would exceed the destination array %s (length %zu). It will be truncated.",
+        destination, n);
+  }
+  std::snprintf(destination + used, n - used, "%s", source);
+}
+
+void nlsui_setPath(const char* directory) {
+  if (path_changed) {
+    STARTUP_TRACE(STARTUP_MEDIUM, "Unnecessary call of nlsui_setPath(), PATH will not be changed.");
+    return;
+  }
+  const char* path = platform::environment("PATH");
+  std::string new_path;
+  try {
+    old_path = path != nullptr ? path : "";
+    new_path = path != nullptr ? directory + (";" + old_path) : directory;
+  } catch (const std::bad_alloc&) {
+    STARTUP_TRACE(STARTUP_LOW, "Not enough memory to keep PATH, it will not be changed.");
+    return;
+  }
+  path_changed = platform::set_environment("PATH", new_path.c_str());
+  STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "Environment variable set:  PATH=%s", new_path.c_str());
+}
+
+void nlsui_resetPath() {
+  if (!path_changed) return;
+  platform::set_environment("PATH", old_path.c_str());
+  path_changed = false;
+  STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "Environment variable reset:  PATH=%s", old_path.c_str());
+}
