@@ -5,8 +5,8 @@
 namespace optional_functions {
 
 void* Binding::look_for() {
-  static constinit platform::Lock section = {};  // others wait until the function is looked for
-  platform::LockGuard guard(section);
+  static constinit platform::Lock lock = {};  // others wait until the function is looked for
+  platform::LockGuard guard(lock);
   if (!looked_for_) {
     NTDLoadFunc(name_, library_, &address_);
     looked_for_.store(true, std::memory_order_release);

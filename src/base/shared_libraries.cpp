@@ -21,7 +21,7 @@ struct LoadedLibrary {
 };
 
 constinit std::array<LoadedLibrary, 32> libraries = {};
-constinit platform::Lock libraries_section = {};  // guards the table
+constinit platform::Lock libraries_lock = {};  // guards the table
 
 LoadedLibrary* loaded_library(int handle) {
   if (handle < 0 || handle >= std::ssize(libraries)) return nullptr;
@@ -32,7 +32,7 @@ LoadedLibrary* loaded_library(int handle) {
 }  // namespace
 
 int DlLoadLib(const VEM_UC* name, int* handle) {
-  platform::LockGuard guard(libraries_section);
+  platform::LockGuard guard(libraries_lock);
   *handle = -1;
   const auto slot = std::ranges::find(libraries, nullptr, &LoadedLibrary::module);
   if (slot == libraries.end()) {
@@ -63,7 +63,7 @@ int DlLoadLib(const VEM_UC* name, int* handle) {
 }
 
 int DlUnloadLib(int* handle) {
-  platform::LockGuard guard(libraries_section);
+  platform::LockGuard guard(libraries_lock);
   LoadedLibrary* const library = loaded_library(*handle);
   if (library == nullptr) {
     TRACE_ERROR(u"DlUnloadLib: invalid handle (%d)\n", *handle);
@@ -82,7 +82,7 @@ int DlUnloadLib(int* handle) {
 }
 
 int DlLoadFunc(int handle, const VEM_UC* name, u32 /*unused*/, void** function) {
-  platform::LockGuard guard(libraries_section);
+  platform::LockGuard guard(libraries_lock);
   const LoadedLibrary* const library = loaded_library(handle);
   if (library == nullptr) {
     TRACE_ERROR(u"DlLoadFunc: invalid handle (%d)", handle);

@@ -16,7 +16,7 @@ struct KeyEntry {
   ThrKeyDestructor destructor;
 };
 
-constinit platform::Lock key_section = {};  // guards the list and the creation of keys
+constinit platform::Lock key_lock = {};  // guards the list and the creation of keys
 
 std::vector<KeyEntry>& key_list() {  // newest last; never destroyed, as threads may outlive it
   static auto* const list = new std::vector<KeyEntry>;
@@ -42,7 +42,7 @@ void call_destructors(bool also_for_null) {
   // Called without the lock and on a copy: a destructor may take other locks and delete its key.
   std::vector<KeyEntry> keys;
   {
-    LockGuard guard(key_section);
+    LockGuard guard(key_lock);
     keys = key_list();
   }
   std::for_each(keys.rbegin(), keys.rend(), [also_for_null](const KeyEntry& entry) {
@@ -57,7 +57,7 @@ void call_destructors(bool also_for_null) {
 }  // namespace
 
 int ThrKeyGet(ThrKey* key, ThrKeyDestructor destructor) {
-  LockGuard guard(key_section);
+  LockGuard guard(key_lock);
   std::vector<KeyEntry>& keys = key_list();
   const ThrKey old = read_key(key);
   if (std::ranges::find(keys, old, &KeyEntry::key) != keys.end()) return THR_ERR_EXISTS;
@@ -82,7 +82,7 @@ void* ThrKeyVarGet(ThrKey* key) {
 }
 
 int ThrKeyDel(ThrKey* key) {
-  LockGuard guard(key_section);
+  LockGuard guard(key_lock);
   const ThrKey slot = read_key(key);
   if (slot == kNoKey) return THR_ERR_INVALID_PARAM;
   const bool deleted = platform::thread_slot_delete(slot);

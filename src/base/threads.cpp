@@ -26,7 +26,7 @@ struct ThreadEntry {
   platform::ThreadPointer started;  // null unless ThrCreate started it
 };
 
-constinit platform::Lock thread_section = {};  // guards the table, the next id and ThrInit
+constinit platform::Lock thread_lock = {};  // guards the table, the next id and ThrInit
 constinit ThrId next_id = 1;
 constinit std::atomic<bool> dll_mode = false;
 constinit std::atomic<bool> collecting = false;  // one thread waits for any or for all others
@@ -45,7 +45,7 @@ struct OwnId {
 thread_local constinit OwnId own_id = {};
 constinit std::atomic<u32> generation = 1;
 
-// ---- Thread table, with thread_section held ---------------------------------------------------
+// ---- Thread table, with thread_lock held ---------------------------------------------------
 
 ThreadEntry* find_thread(ThrId id) {
   for (ThreadEntry& entry : thread_table()) {
@@ -71,7 +71,7 @@ ThrId register_current_thread() {
 
 int ThrInit() {
   if (threads::mode != Mode::kStopped) return THR_ERR_OK;
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   if (threads::mode != Mode::kStopped) return THR_ERR_OK;
   register_current_thread();
   threads::mode = Mode::kSingleThreaded;
@@ -86,7 +86,7 @@ void ThrInitMT() {
 void ThrSetDllMode() { dll_mode = true; }
 
 void ThrExit() {
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   thread_table().clear();
   ++generation;
   threads::mode = Mode::kStopped;
@@ -122,7 +122,7 @@ const VEM_UC* ThrErrText(int code) {
 ThrId ThrGetCurrentId() {
   if (own_id.generation == generation.load(std::memory_order_relaxed)) return own_id.id;
   ThrInit();
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   return own_id.generation == generation ? own_id.id : register_current_thread();
 }
 
@@ -135,7 +135,7 @@ void ThrIdToStr(VEM_UC* buffer, ThrId id) {
 }
 
 int ThrUnregisterSelf() {
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   if (own_id.generation != generation) return THR_ERR_OK;
   const ThreadEntry* entry = find_thread(own_id.id);
   const bool can_be_joined = entry != nullptr && entry->started != nullptr && !entry->detached;
@@ -147,7 +147,7 @@ int ThrUnregisterSelf() {
 
 ThrId ThrGetIdByOsId(u32 os_number) {
   ThrInit();
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   // The system uses its numbers again: the last entry is the living thread.
   const std::vector<ThreadEntry>& table = thread_table();
   const auto entry = std::find_if(table.rbegin(), table.rend(), [os_number](const ThreadEntry& e) {
@@ -158,13 +158,13 @@ ThrId ThrGetIdByOsId(u32 os_number) {
 
 u32 ThrGetOsId(ThrId id) {
   ThrInit();
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   const ThreadEntry* entry = find_thread(id);
   return entry != nullptr ? entry->os_number : 0;
 }
 
 bool other_threads_known() {
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   return std::ranges::any_of(thread_table(),
                              [](const ThreadEntry& entry) { return entry.id != own_id.id; });
 }
@@ -194,7 +194,7 @@ u32 run_started(void* argument) {
 
 // The started threads that the caller can wait for.
 std::vector<ThreadEntry> joinable_threads() {
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   std::vector<ThreadEntry> threads = thread_table();
   std::erase_if(threads, [](const ThreadEntry& entry) {
     return entry.started == nullptr || entry.detached || entry.id == own_id.id;
@@ -204,7 +204,7 @@ std::vector<ThreadEntry> joinable_threads() {
 
 // Takes a started thread that has ended out of the table.
 int collect_thread(ThrId id, u32* code) {
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   const ThreadEntry* entry = find_thread(id);
   if (entry == nullptr) return THR_ERR_INVALID_ID;
   if (entry->started == nullptr || !platform::thread_ended(*entry->started, code)) {
@@ -217,7 +217,7 @@ int collect_thread(ThrId id, u32* code) {
 int join_thread(ThrId id, u32* code) {
   platform::ThreadPointer thread;
   {
-    LockGuard guard(thread_section);
+    LockGuard guard(thread_lock);
     if (const ThreadEntry* entry = find_thread(id)) thread = entry->started;
   }
   if (thread == nullptr) return THR_ERR_INVALID_ID;
@@ -268,7 +268,7 @@ int ThrCreate(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id
   *id = kNoThread;
   if (!ThrIsMT()) return THR_ERR_NOT_INIT;
   // Held until the entry stands, so that nobody meets the new thread without one.
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   std::unique_ptr<StartedRoutine> start(
       new StartedRoutine{routine, argument, {next_id, generation}});
   platform::ThreadPointer thread =
@@ -290,7 +290,7 @@ int ThrCreateDefault(ThrRoutine routine, void* argument, ThrId* id) {
 
 int ThrDetach(ThrId id) {
   if (!ThrIsMT()) return THR_ERR_NOT_INIT;
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   ThreadEntry* entry = find_thread(id);
   if (entry == nullptr) return THR_ERR_INVALID_ID;
   u32 code;
@@ -304,7 +304,7 @@ int ThrDetach(ThrId id) {
 
 int ThrKill(ThrId id) {
   if (!ThrIsMT()) return THR_ERR_NOT_INIT;
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   const ThreadEntry* entry = find_thread(id);
   if (entry == nullptr || entry->started == nullptr || !platform::thread_cancel(*entry->started)) {
     return THR_ERR_INVALID_ID;

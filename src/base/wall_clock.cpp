@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 #include <string>
 
 #include "base/guarded_memory.h"
@@ -43,8 +42,8 @@ Base* base;  // read-only between updates
 NTVmBlock private_block;
 NTShmBlock shared_block;
 
-constinit platform::Lock clock_section = {};  // for everything but reading a Reading
-std::once_flag started;
+constinit platform::Lock clock_lock = {};  // for everything but reading a Reading
+constinit std::atomic<bool> started = false;
 bool shared = false;
 std::u16string shared_system = u"XXX";
 std::u16string shared_instance = u"00";
@@ -55,7 +54,7 @@ void make_writable(bool writable) {
   if (private_block.usable != nullptr) NTVmProtect(&private_block, protection);
 }
 
-// The base is writable while this lives; clock_section is held.
+// The base is writable while this lives; clock_lock is held.
 struct WritableBase {
   WritableBase() { make_writable(true); }
   ~WritableBase() { make_writable(false); }
@@ -96,7 +95,7 @@ i64 time_at(const Source& source, i64 counter) {
 // Takes the base anew unless another process has done so since the given generation. false: another
 // process is at it.
 bool synchronise(bool first, u32 known_generation) {
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   WritableBase writable;
   if (!take_ownership()) return false;
   if (generation() == known_generation) {
@@ -159,7 +158,8 @@ bool attach_shared_base() {
 }
 
 void start_clock() {
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
+  if (started) return;
   if (!shared || !attach_shared_base()) {
     shared = false;
     static Base unprotected;  // when there are no pages for it
@@ -167,6 +167,7 @@ void start_clock() {
     base = memory != nullptr ? static_cast<Base*>(memory) : &unprotected;
     set_up_base();
   }
+  started = true;
 }
 
 // ---- Reading ---------------------------------------------------------------------------------
@@ -183,7 +184,7 @@ struct Reading {
 thread_local constinit Reading reading = {};
 
 void refresh_reading() {
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   // Another process may be updating a shared base right now.
   for (int pauses = 0; pauses < 100; ++pauses) {
     reading = {generation(),    base->zone, base->counter,
@@ -195,7 +196,7 @@ void refresh_reading() {
 
 // When the process that was updating the base is gone, another one has to take it over.
 void release_stale_owner(i64 now) {
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   if (now <= next_sync() + base->interval) return;
   WritableBase writable;
   owner() = kNobody;
@@ -203,7 +204,9 @@ void release_stale_owner(i64 now) {
 
 }  // namespace
 
-void NTHrClockInit() { std::call_once(started, start_clock); }
+void NTHrClockInit() {
+  if (!started.load(std::memory_order_acquire)) start_clock();
+}
 
 i32 NTHrClockGetTime(RstrTimeVal* time, TimeZoneOffset* zone) {
   NTHrClockInit();
@@ -228,7 +231,7 @@ i32 NTHrClockGetTime(RstrTimeVal* time, TimeZoneOffset* zone) {
 
 i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance) {
   {
-    LockGuard guard(clock_section);
+    LockGuard guard(clock_lock);
     if (system_id != nullptr) shared_system = system_id;
     if (instance != nullptr) shared_instance = instance;
     if (base == nullptr) shared = true;
@@ -239,7 +242,7 @@ i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance) {
 
 i32 NTHrClockSetInterval(i32 seconds) {
   NTHrClockInit();
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   if (seconds <= 0 || seconds == base->interval) return 0;
   const i64 now = platform::wall_clock_seconds();
   WritableBase writable;
@@ -250,7 +253,7 @@ i32 NTHrClockSetInterval(i32 seconds) {
 
 i32 NTHrClockGetBase(i64* time, i64* frequency, i64* counter, i64* next, i64* correction) {
   NTHrClockInit();
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   *time = base->time;
   *frequency = base->frequency;
   *counter = base->counter;

@@ -126,7 +126,7 @@ struct HeapRegion {
   u32 region;
 };
 
-struct Lock {
+struct Section {
   u64 base;
   u64 size;
   std::u16string name;
@@ -136,7 +136,7 @@ struct Module {
   u64 base;
   u64 size;
   std::u16string name;
-  std::vector<Lock> sections;
+  std::vector<Section> sections;
 };
 
 std::vector<HeapRegion>& heap_regions() {
@@ -196,7 +196,7 @@ void NTModulesFree() { modules().clear(); }
 i32 NTModuleDescribe(u64 address, VEM_UC* label) {
   const Module* const module = holder_of(modules(), address);
   if (module == nullptr) return 0;
-  const Lock* const section = holder_of(module->sections, address);
+  const Section* const section = holder_of(module->sections, address);
   if (section == nullptr) {
     snprintfTruncU16(label, kMemoryLabel, u"IMAGE[ %s ]", module->name.c_str());
   } else {

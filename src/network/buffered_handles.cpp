@@ -25,7 +25,7 @@ const VEM_UC* state_name(NiBufState state) {
 }
 
 void link(NiBufExt* ext) {
-  const platform::LockGuard guard(network::buffered_handles_section);
+  const platform::LockGuard guard(network::buffered_handles_lock);
   ext->list_prev = nullptr;
   ext->list_next = network::buffered_handles;
   if (ext->list_next != nullptr) ext->list_next->list_prev = ext;
@@ -33,7 +33,7 @@ void link(NiBufExt* ext) {
 }
 
 void unlink(NiBufExt* ext) {
-  const platform::LockGuard guard(network::buffered_handles_section);
+  const platform::LockGuard guard(network::buffered_handles_lock);
   (ext->list_prev != nullptr ? ext->list_prev->list_next : network::buffered_handles) =
       ext->list_next;
   if (ext->list_next != nullptr) ext->list_next->list_prev = ext->list_prev;
@@ -102,7 +102,7 @@ i32 set_buffering(NiBufExt* ext, u32 value) {
 }  // namespace
 
 NiBufExt* network::buffered_handles = nullptr;
-platform::Lock network::buffered_handles_section = {};
+platform::Lock network::buffered_handles_lock = {};
 
 const NiBufOps kBufferedOps = {
     .close = NiBufClose,

@@ -4,7 +4,7 @@
 // handle go through buf_ops to output_queue.h, buffered_input.h and buffered_select.h.
 //
 // An extension belongs to the thread that works on the handle. Only the list of all of them has a
-// lock, network::buffered_handles_section.
+// lock, network::buffered_handles_lock.
 #pragma once
 
 #include "network/message_packets.h"
@@ -123,6 +123,6 @@ namespace network {
 
 // The newest buffered handle, and the lock for the list.
 extern NiBufExt* buffered_handles;
-extern platform::Lock buffered_handles_section;
+extern platform::Lock buffered_handles_lock;
 
 }  // namespace network

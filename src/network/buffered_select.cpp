@@ -27,7 +27,7 @@ NiBufExt* prepare_sets(SI_FD_SET* read_set, SI_FD_SET* write_set, bool* at_once)
   *at_once = false;
   NiBufExt* involved = nullptr;
   const platform::LockGuard handles_guard(network::handles_lock);
-  const platform::LockGuard guard(network::buffered_handles_section);
+  const platform::LockGuard guard(network::buffered_handles_lock);
   for (NiBufExt* ext = network::buffered_handles; ext != nullptr; ext = ext->list_next) {
     const SI_SOCK* const sock = &ext->hdl->sock;
     const bool sel_read = SiFdIsSet(sock, read_set);

@@ -53,7 +53,7 @@ bool read_dotted_address(u16string_view text, u32* address) {
 }
 
 // ---- The cache of the process ----------------------------------------------------------------
-platform::Lock cache_section;
+platform::Lock cache_lock;
 
 // Never destroyed: threads may still look names up while the process ends.
 std::shared_ptr<NIHSI>& installed_cache() {
@@ -63,12 +63,12 @@ std::shared_ptr<NIHSI>& installed_cache() {
 
 // Keeps the cache alive for the caller's lookup, whoever removes it meanwhile.
 std::shared_ptr<NIHSI> current_cache() {
-  const platform::LockGuard guard(cache_section);
+  const platform::LockGuard guard(cache_lock);
   return installed_cache();
 }
 
 std::shared_ptr<NIHSI> cache_for_lookup() {
-  const platform::LockGuard guard(cache_section);
+  const platform::LockGuard guard(cache_lock);
   if (installed_cache() == nullptr) network::init_lookup_cache();
   return installed_cache();
 }
@@ -79,7 +79,7 @@ i32 NiHslInit(u32 kind, u32 index_size, u32 host_lifetime, u32 host_address_retr
               u32 host_name_retry, u32 service_lifetime, u32 service_number_retry,
               u32 service_name_retry) {
   if (kind > 1) return NIEINTERN;
-  const platform::LockGuard guard(cache_section);
+  const platform::LockGuard guard(cache_lock);
   if (installed_cache() != nullptr) return NI_ALREADY;
   auto cache = std::make_unique<NIHSL>();
   cache->init(index_size, host_lifetime, host_address_retry, host_name_retry, service_lifetime,
@@ -91,7 +91,7 @@ i32 NiHslInit(u32 kind, u32 index_size, u32 host_lifetime, u32 host_address_retr
 i32 network::init_lookup_cache() { return NiHslInit(0, 100, 0, 600, 600, 0, 600, 600); }
 
 i32 NiHslSet(NIHSI* cache) {
-  const platform::LockGuard guard(cache_section);
+  const platform::LockGuard guard(cache_lock);
   if (installed_cache() != nullptr) return NI_ALREADY;
   installed_cache().reset(cache);
   return 0;
@@ -99,7 +99,7 @@ i32 NiHslSet(NIHSI* cache) {
 
 void NiHslExit() {
   std::shared_ptr<NIHSI> last;  // destroyed after the lock is open again
-  const platform::LockGuard guard(cache_section);
+  const platform::LockGuard guard(cache_lock);
   last.swap(installed_cache());
 }
 

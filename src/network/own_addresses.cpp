@@ -15,7 +15,7 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxlh";
 
-platform::Lock section = {};  // guards the name and the list
+platform::Lock lock = {};  // guards the name and the list
 
 constexpr u32 kNameUnits = 65;  // the system's longest name, and the terminator
 VEM_UC host_name[kNameUnits];
@@ -36,7 +36,7 @@ i32 NILOCALHOST::init() {
     return NI_FAILURE(code, u"");
   }
   {
-    const LockGuard guard(section);
+    const LockGuard guard(lock);
     std::ranges::copy(name, host_name);
     if (!addresses().empty()) return NI_ALREADY;
   }
@@ -53,19 +53,19 @@ i32 NILOCALHOST::init() {
     if (count <= capacity) break;
   }
   found.push_back(kLoopbackAddress);
-  const LockGuard guard(section);
+  const LockGuard guard(lock);
   addresses() = std::move(found);
   return 0;
 }
 
 i32 NILOCALHOST::exit() {
-  const LockGuard guard(section);
+  const LockGuard guard(lock);
   addresses() = {};
   return 0;
 }
 
 i32 NILOCALHOST::getMyHostName(VEM_UC* buffer, u32 length) {
-  const LockGuard guard(section);
+  const LockGuard guard(lock);
   const std::u16string_view name = host_name;
   if (length != 0) {
     const std::size_t copied = std::min<std::size_t>(name.size(), length - 1);
@@ -76,7 +76,7 @@ i32 NILOCALHOST::getMyHostName(VEM_UC* buffer, u32 length) {
 
 bool NILOCALHOST::localCheck(u32 address, bool quiet) {
   constexpr VEM_UC kOperation[] = u"nilh-localCheck";
-  const LockGuard guard(section);
+  const LockGuard guard(lock);
   if (addresses().empty()) {
     if (!quiet) TRACE(2, u"%s: NILOCALHOST class not initialized\n", kOperation);
     return false;

@@ -19,7 +19,7 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 
 // ---- Failed peers ----------------------------------------------------------------------------
-constinit platform::Lock peer_section = {};
+constinit platform::Lock peer_lock = {};
 constinit SocketAddress failed_peer = {};
 constinit bool has_failed_peer = false;
 
@@ -197,7 +197,7 @@ i32 NiPConnect2(SI_SOCK* sock, const SocketAddress& peer, i32 timeout) {
 }
 
 bool NiPNoteFailedPeer(const SocketAddress& peer) {
-  const platform::LockGuard guard(peer_section);
+  const platform::LockGuard guard(peer_lock);
   const bool is_new = !has_failed_peer || failed_peer != peer;
   failed_peer = peer;
   has_failed_peer = true;
@@ -205,7 +205,7 @@ bool NiPNoteFailedPeer(const SocketAddress& peer) {
 }
 
 void NiPForgetFailedPeer() {
-  const platform::LockGuard guard(peer_section);
+  const platform::LockGuard guard(peer_lock);
   has_failed_peer = false;
 }
 

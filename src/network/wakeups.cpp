@@ -28,7 +28,7 @@ constexpr VEM_UC kTraceModule[] = u"nixxi";
 constexpr u8 kWakeup = 'v';
 
 // Guards all servers and their clients. Nobody waits while it is held.
-platform::Lock wakeup_section;
+platform::Lock wakeup_lock;
 
 i32 refuse(const VEM_UC* caller) { return NI_FAILURE(NIEINVAL, u"%s: invalid argument", caller); }
 
@@ -160,7 +160,7 @@ i32 NiWakeupOpen(NiWakeupServerRec** server) {
 
 i32 NiWakeupAttach(NiWakeupServerRec* server, NiWakeupClientRec** client) {
   constexpr VEM_UC kCaller[] = u"NiWakeupAttach";
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   if (server == nullptr || client == nullptr || *client != nullptr) return refuse(kCaller);
   NiHandle hdl;
   if (const i32 code = NiIWakeupConnect(kLoopbackAddress, server->port, &hdl); code != 0) {
@@ -177,7 +177,7 @@ i32 NiWakeupAttach(NiWakeupServerRec* server, NiWakeupClientRec** client) {
 i32 NiWakeupExec(NiWakeupClientRec* client) {
   constexpr VEM_UC kCaller[] = u"NiWakeupExec";
   if (client == nullptr) return refuse(kCaller);
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   NiHdlRec* const rec = client->hdl.resolve();
   if (rec == nullptr) return refuse(kCaller);
   if (client->server->hdl.resolve() == nullptr) return NIECONN_BROKEN;
@@ -188,7 +188,7 @@ i32 NiWakeupExec(NiWakeupClientRec* client) {
 i32 NiWakeupClose(NiWakeupServerRec** server) {
   constexpr VEM_UC kCaller[] = u"NiWakeupClose";
   if (server == nullptr || *server == nullptr) return refuse(kCaller);
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   const i32 code = close(&(*server)->hdl);
   (*server)->is_closed = true;
   const bool has_clients = (*server)->clients != 0;
@@ -202,7 +202,7 @@ i32 NiWakeupClose(NiWakeupServerRec** server) {
 i32 NiWakeupDetach(NiWakeupClientRec** client) {
   constexpr VEM_UC kCaller[] = u"NiWakeupDetach";
   if (client == nullptr || *client == nullptr) return refuse(kCaller);
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   NiWakeupServerRec* const server = (*client)->server;
   const i32 code = close(&(*client)->hdl);
   --server->clients;
@@ -219,14 +219,14 @@ i32 NiWakeupDetach(NiWakeupClientRec** client) {
 }
 
 NiHandle NiWakeupGetHdl(const NiWakeupServerRec* server) {
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   return server != nullptr ? handle_of(server->hdl) : kNoHandle;
 }
 NiHandle NiWakeupGetHdl(const NiWakeupClientRec* client) {
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   return client != nullptr ? handle_of(client->hdl) : kNoHandle;
 }
 i32 NiWakeupGetClients(NiWakeupServerRec* server) {
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   return server != nullptr ? server->clients : -1;
 }

@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/end_process.h"
 #include "platform/lock.h"
 #include "platform/types.h"
 

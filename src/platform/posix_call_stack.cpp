@@ -87,7 +87,7 @@ SymbolTable read_symbol_table(const std::string& path) {
   return {};
 }
 
-constinit Lock symbols_section = {};
+constinit Lock symbols_lock = {};
 
 std::map<std::string, SymbolTable>& symbol_tables() {
   static auto* const tables = new std::map<std::string, SymbolTable>;
@@ -97,7 +97,7 @@ std::map<std::string, SymbolTable>& symbol_tables() {
 std::string function_in(const link_map& file, u64 address) {
   // The program itself has no name there.
   const std::string path = *file.l_name != 0 ? file.l_name : "/proc/self/exe";
-  LockGuard guard(symbols_section);
+  LockGuard guard(symbols_lock);
   const auto [entry, is_new] = symbol_tables().try_emplace(path);
   if (is_new) entry->second = read_symbol_table(path);
   const char* name = entry->second.function_at(address - file.l_addr);
@@ -127,7 +127,7 @@ std::vector<StackFrame> call_stack() {
 }
 
 void release_symbol_tables() {
-  LockGuard guard(symbols_section);
+  LockGuard guard(symbols_lock);
   symbol_tables().clear();
 }
 

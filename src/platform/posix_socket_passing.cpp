@@ -37,7 +37,7 @@ struct Door {
   std::deque<Arrival> arrivals;    // not asked for yet
 };
 
-Lock door_section = {};
+Lock door_lock = {};
 Door& door() {
   static auto* const instance = new Door;
   return *instance;
@@ -114,7 +114,7 @@ void receive_parcels() {
 }  // namespace
 
 i32 socket_open_door() {
-  const LockGuard guard(door_section);
+  const LockGuard guard(door_lock);
   if (door().process == getpid()) return 0;
   door() = Door();  // closes what is left of the parent process's
   Descriptor opened(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
@@ -149,7 +149,7 @@ i32 socket_give(i32 socket, u32 process, SocketTicket* ticket) {
 }
 
 i32 socket_take(const SocketTicket& ticket, i32* socket, u32* family, u32* type) {
-  const LockGuard guard(door_section);
+  const LockGuard guard(door_lock);
   if (door().process != getpid()) return WSAEINVAL;
   receive_parcels();
   std::deque<Arrival>& arrivals = door().arrivals;

@@ -4,20 +4,27 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 
 #include "platform/platform.h"
 
 namespace platform {
 
-void lock_wait(Lock* section) {
-  const std::atomic_ref<i32> state(section->state);
+void lock_wait(Lock* lock) {
+  const int error = errno;
+  const std::atomic_ref<i32> state(lock->state);
   while (state.exchange(kLockAwaited, std::memory_order_acquire) != kLockOpen) {
     state.wait(kLockAwaited, std::memory_order_relaxed);
   }
-  std::atomic_ref<void*>(section->owner).store(thread_mark(), std::memory_order_relaxed);
+  std::atomic_ref<void*>(lock->owner).store(thread_mark(), std::memory_order_relaxed);
+  errno = error;
 }
 
-void lock_wake(Lock* section) { std::atomic_ref<i32>(section->state).notify_one(); }
+void lock_wake(Lock* lock) {
+  const int error = errno;
+  std::atomic_ref<i32>(lock->state).notify_one();
+  errno = error;
+}
 
 u32 thread_number() { return static_cast<u32>(gettid()); }
 
@@ -33,7 +40,7 @@ struct Thread {
   std::atomic<u32> number = 0;           // 0 until the thread runs
   u32 exit_code = static_cast<u32>(-1);  // stays so when the thread is cancelled
   std::atomic<bool> ended = false;
-  Lock handle_section = {};  // held while the handle is used, which the thread's end waits for
+  Lock handle_lock = {};  // held while the handle is used, which the thread's end waits for
 };
 
 namespace {
@@ -48,7 +55,7 @@ struct EndMark {
   ~EndMark() {
     if (thread == nullptr) return;
     {
-      LockGuard guard(thread->handle_section);
+      LockGuard guard(thread->handle_lock);
       thread->ended = true;
     }
     ++ends;
@@ -107,7 +114,7 @@ void thread_wait_any(std::span<const ThreadPointer> threads) {
 }
 
 bool thread_cancel(Thread& thread) {
-  LockGuard guard(thread.handle_section);
+  LockGuard guard(thread.handle_lock);
   return !thread.ended && pthread_cancel(thread.handle) == 0;
 }
 

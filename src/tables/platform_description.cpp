@@ -8,6 +8,7 @@
 
 #include "base/release.h"
 #include "host/system_identification.h"
+#include "platform/end_process.h"
 #include "text/fields.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
@@ -66,5 +67,5 @@ void ox_SetCodepage(const VEM_UC* text) {
 void ox_CheckFloatFormat() {
   if (std::bit_cast<u64>(2.89875e-05) == 0x3EFE6545D4F666FA) return;
   fprintfU16(stderr, u" *\n * Wrong float format in vemtype\n *\n");
-  std::abort();
+  platform::end_process("floating-point numbers have a foreign format", platform::Ending::kAbort);
 }

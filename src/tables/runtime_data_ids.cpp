@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/named_locks.h"
+#include "platform/lock.h"
 #include "tables/elementary_types.h"
 #include "tables/runtime_error.h"
 #include "tables/tagged_storage.h"
@@ -18,7 +18,7 @@ constexpr u32 kFirstIndex = 24;  // index of slot 0; lower ones have never named
 void* blocks[kSlots];  // null: free
 u32 fresh_slot;        // this slot and those behind it have never been handed out
 u32 free_hint;         // once there are no fresh slots: no free one lies below this
-ThrCSRec table_lock;
+constinit platform::Lock table_lock = {};
 
 // Hands out a slot; false when all are taken.
 bool reserve_slot(u32* slot) {
@@ -36,7 +36,7 @@ void release_slot(u32 slot) {
   if (slot == 0) return;  // its block stays until the end
   void* block;
   {
-    NamedLockGuard guard(table_lock);
+    const platform::LockGuard guard(table_lock);
     block = std::exchange(blocks[slot], nullptr);
     free_hint = std::min(free_hint, slot);
     if (slot + 1 == fresh_slot) fresh_slot = slot;
@@ -100,12 +100,12 @@ void* ox_RudiResolve(RuntimeDataId id) {
 
 void invalid_rudi(RuntimeDataId id) { raise_invalid(u"invalid_rudi", id, __LINE__); }
 
-void ox_RudiInit() { ThrCSInit(&table_lock, nullptr); }
+void ox_RudiInit() {}  // the table and its lock need no set-up
 
 RuntimeDataId ox_RudiAlloc(u32 size) {
   void* block = rstg_alloc_tagged(nullptr, 0, 253, kSourceId, size, 0);
   if (block == nullptr) return 0;
-  NamedLockGuard guard(table_lock);
+  const platform::LockGuard guard(table_lock);
   u32 slot;
   if (!reserve_slot(&slot)) {
     rstg_free_tagged(block);
@@ -126,14 +126,11 @@ void ox_RudiExit() {
   for (void*& slot : blocks) {
     void* block;
     {
-      NamedLockGuard guard(table_lock);
+      const platform::LockGuard guard(table_lock);
       block = std::exchange(slot, nullptr);
     }
     rstg_free_tagged(block);  // raises a runtime error when the block is damaged
   }
-  {
-    NamedLockGuard guard(table_lock);
-    fresh_slot = free_hint = 0;
-  }
-  ThrCSDelete(&table_lock);
+  const platform::LockGuard guard(table_lock);
+  fresh_slot = free_hint = 0;
 }

@@ -1,12 +1,11 @@
 #include "tables/tagged_storage.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <vector>
 
-#include "base/named_locks.h"
+#include "platform/lock.h"
 #include "tables/runtime_error.h"
 
 namespace {
@@ -36,8 +35,7 @@ static_assert(kRstgMaxSize + kFrame == 0xFFFFFFFF);
 
 Block* block_of(void* data) { return static_cast<Block*>(data) - 1; }
 
-std::atomic<bool> initialised = false;
-ThrCSRec storage_lock;  // guards all that follows
+constinit platform::Lock storage_lock = {};  // guards all that follows
 
 Block* newest = nullptr;
 
@@ -64,11 +62,6 @@ std::vector<RstgAllocator>& allocators() {
   return list;
 }
 u32 current_allocator = 0;
-
-ThrCSRec& ready_lock() {
-  rstg_init();
-  return storage_lock;
-}
 
 bool is_live(const Block* block) { return std::memcmp(block->mark, kLive, 4) == 0; }
 bool is_intact(const Block* block) { return is_live(block) && *block->trailer == kTrailer; }
@@ -116,22 +109,13 @@ void release(Block* block) {
 
 }  // namespace
 
-void rstg_init() {
-  if (initialised) return;
-  const int code = ThrCSInit(&storage_lock, nullptr);
-  if (code != THR_ERR_OK && code != THR_ERR_EXISTS && !initialised) {
-    ox_zenuk(u"rstg_init", u"RSTG_INIT", __LINE__, kSourceId);
-  }
-  initialised = true;
-}
-
-void rstg_exit() {
-  if (initialised) ThrCSDelete(&storage_lock);
-}
+// The lock needs no set-up, and holds as long as anyone can call.
+void rstg_init() {}
+void rstg_exit() {}
 
 void rstg_set_allocator(RstgAllocator allocator) {
   if (allocator == nullptr) allocator = runtime_allocator;
-  NamedLockGuard lock(ready_lock());
+  const platform::LockGuard guard(storage_lock);
   std::vector<RstgAllocator>& list = allocators();
   const auto number = std::find(list.begin(), list.end(), allocator) - list.begin();
   if (number == std::ssize(list)) list.push_back(allocator);
@@ -139,7 +123,7 @@ void rstg_set_allocator(RstgAllocator allocator) {
 }
 
 RstgAllocator rstg_get_allocator() {
-  NamedLockGuard lock(ready_lock());
+  const platform::LockGuard guard(storage_lock);
   return current_allocator == 0 ? nullptr : allocators()[current_allocator];
 }
 
@@ -152,7 +136,7 @@ void* rstg_get(u32 area, u32 tag, const VEM_UC*, u64 size, u8 fill) {
   Block header = {};
   RstgAllocator allocate;
   {
-    NamedLockGuard lock(ready_lock());
+    const platform::LockGuard guard(storage_lock);
     header.allocator = current_allocator;
     allocate = allocators()[current_allocator];
   }
@@ -166,7 +150,7 @@ void* rstg_get(u32 area, u32 tag, const VEM_UC*, u64 size, u8 fill) {
   set_size(block, size);
   fill_from(block, 0, fill);
 
-  NamedLockGuard lock(storage_lock);
+  const platform::LockGuard guard(storage_lock);
   block->next = newest;
   if (newest != nullptr) newest->previous = block;
   newest = block;
@@ -178,7 +162,7 @@ void* rstg_get(u32 area, u32 tag, const VEM_UC*, u64 size, u8 fill) {
 void* rstg_realloc(u32, void* data, const VEM_UC*, u64 size, u8 fill) {
   check_size(size, u"rstg_realloc");
   {
-    NamedLockGuard lock(ready_lock());
+    const platform::LockGuard guard(storage_lock);
     Block* block = block_of(data);
     if (check(block)) {
       const u64 old_size = block->size();
@@ -201,7 +185,7 @@ int rstg_free(u32 area_mask, void* data, u32 tag) {
   if (tag != kRstgOneBlock) return delst(area_mask, tag);
   if (data == nullptr) return 0;
   {
-    NamedLockGuard lock(ready_lock());
+    const platform::LockGuard guard(storage_lock);
     Block* block = block_of(data);
     if (check(block)) {
       release(block);
@@ -213,7 +197,7 @@ int rstg_free(u32 area_mask, void* data, u32 tag) {
 
 int delst(u32 area_mask, u32 tag) {
   {
-    NamedLockGuard lock(ready_lock());
+    const platform::LockGuard guard(storage_lock);
     Block* block = newest;
     while (block != nullptr && check(block)) {
       Block* next = block->next;
@@ -244,7 +228,7 @@ void* rstg_realloc_fill(u32, void* old, u64 old_size, u64 new_size, u8 fill, con
 }
 
 int rstg_check(u32) {
-  NamedLockGuard lock(ready_lock());
+  const platform::LockGuard guard(storage_lock);
   for (const Block* block = newest; block != nullptr; block = block->next) {
     if (!is_intact(block)) return -1;
   }
@@ -252,7 +236,7 @@ int rstg_check(u32) {
 }
 
 int rstg_stat(u32* block_count, u32* byte_count, u32* highest_blocks, u32* highest_bytes) {
-  NamedLockGuard lock(storage_lock);
+  const platform::LockGuard guard(storage_lock);
   if (block_count != nullptr) *block_count = static_cast<u32>(blocks.now);
   if (byte_count != nullptr) *byte_count = static_cast<u32>(bytes.now);
   if (highest_blocks != nullptr) *highest_blocks = static_cast<u32>(blocks.highest);

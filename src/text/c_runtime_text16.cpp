@@ -8,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/end_process.h"
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
 #include "text/formatted_text.h"
@@ -37,19 +38,17 @@ int too_small(std::size_t n, const char* file, int line, const char* function,
   return static_cast<int>(n);
 }
 
-[[noreturn]] void end_process() { std::exit(-1); }
-
 VEM_UC* new_copy(const char* text) {
   constexpr char kFunction[] = "nlsui_alloc_wcsar";
   const std::size_t size = std::char_traits<char>::length(text) + 1;
   VEM_UC* copy = mallocU16(size);
   if (copy == nullptr) {
     u16aux_outOfMemory(kFunction, kFile, 2673);
-    end_process();
+    platform::end_process("no memory for the program's arguments");
   }
   if (Utf8ToU16Len(copy, text, size) < 0) {
     u16aux_invalidUtf8(copy, text, size, kFile, 2681, kFunction);
-    end_process();
+    platform::end_process("an argument of the program is not UTF-8");
   }
   return copy;
 }
@@ -123,7 +122,7 @@ VEM_UC** nlsui_alloc_wcsar(int count, char** texts) {
   VEM_UC** copies = static_cast<VEM_UC**>(std::calloc(length + 1, sizeof(VEM_UC*)));
   if (copies == nullptr) {
     u16aux_outOfMemory("nlsui_alloc_wcsar", kFile, 2661);
-    end_process();
+    platform::end_process("no memory for the program's arguments");
   }
   std::transform(texts, texts + length, copies, new_copy);
   return copies;

@@ -5,6 +5,7 @@
 #include <cwctype>
 #include <iterator>
 
+#include "platform/end_process.h"
 #include "platform/platform.h"
 #include "text/icu_libraries.h"
 #include "text/unicode_startup.h"
@@ -121,7 +122,7 @@ void fall_back() {
                   "Terminating.\n"
                   "   You may set the environment variable NLSUI_7BIT_FALLBACK to run the program\n"
                   "   without the ICU libraries in an emergency mode.");
-    std::exit(-1);
+    platform::end_process("the ICU libraries cannot be loaded");
   }
   STARTUP_TRACE(STARTUP_LOW, "Unicode ctype functions are replaced with wctype functions");
   STARTUP_TRACE(STARTUP_MEDIUM, "Locale is currently set to: %s", std::setlocale(LC_ALL, nullptr));

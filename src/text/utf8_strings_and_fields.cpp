@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "base/threads.h"
+#include "platform/end_process.h"
 #include "text/checked_copy.h"
 #include "text/text16.h"
 #include "text/utf_converters.h"
@@ -179,7 +180,9 @@ void* rscpTmpBuf(i32 size) {
   return buffer.bytes.get();
 }
 
-void rscpAbort() { std::abort(); }
+void rscpAbort() {
+  platform::end_process("a text conversion cannot go on", platform::Ending::kAbort);
+}
 
 void rscpStrCpyU16(VEM_UC* target, const VEM_UC* source) {
   memcpyU16(target, source, strlenU16(source) + 1);
