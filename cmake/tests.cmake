@@ -4,6 +4,11 @@ enable_testing()
 find_package(GTest REQUIRED)
 include(GoogleTest)
 
+# Every test program can let its memory run out: src/platform/failing_allocations.h.
+add_library(failing_allocations OBJECT tests/failing_allocations.cpp)
+target_include_directories(failing_allocations PRIVATE include src)
+target_link_libraries(failing_allocations PRIVATE GTest::gtest)
+
 set(test_folders ${CMAKE_SOURCE_DIR}/tests)
 file(GLOB rooms ${CMAKE_SOURCE_DIR}/src/*)
 list(APPEND test_folders ${rooms})
@@ -14,7 +19,8 @@ foreach(folder ${test_folders})
     set(program ${room}_tests)
     add_executable(${program} ${test_sources})
     set_target_properties(${program} PROPERTIES ENABLE_EXPORTS ON)  # call stacks name its functions
-    target_link_libraries(${program} PRIVATE zop_rooms GTest::gtest GTest::gmock GTest::gtest_main)
+    target_link_libraries(${program} PRIVATE zop_rooms failing_allocations
+                                             GTest::gtest GTest::gmock GTest::gtest_main)
     gtest_discover_tests(${program} TEST_PREFIX "${room}: " DISCOVERY_TIMEOUT 60
                          PROPERTIES TIMEOUT 120)
   endif()
