@@ -1,9 +1,7 @@
 // runtime_error.h
 // The one failure path of the runtime: misuse of a table, exhausted storage, damaged memory. A
 // raise hands a description to the installed handler and ends the calling thread; it never returns.
-//
-//   ox_zenukPar(1, u"%u", line);
-//   ox_zenuk(u"ox_tget", u"TABLE_LINE_NOT_EXISTING", __LINE__, kSourceId);
+// Code raises one with OX_RAISE (raise.h).
 //
 // The stack is unwound, and a handler may throw: no lock is held at a raise, and no function on the
 // way is noexcept.
@@ -11,9 +9,7 @@
 
 #include "platform/types.h"
 
-// What a raising module passes to name itself; a handler prints the file's name without its folder:
-//   constexpr VEM_UC kSourceId[] = u"$Id: src/tables/linear_index.cpp#1 $";
-
+// source_id reads "$Id: src/tables/linear_index.cpp#1 $"; a handler prints the file's name alone.
 using OxErrorHandler = void (*)(const VEM_UC* function, const VEM_UC* error_id, u32 line,
                                 const VEM_UC* source_id, const VEM_UC* const* parameters,
                                 u32 parameter_count);

@@ -5,20 +5,19 @@
 
 #include "tables/hash_index.h"
 #include "tables/hash_order.h"
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 #include "tables/table_change_log.h"
 #include "tables/table_index_policy.h"
 #include "tables/table_storage.h"
 
 namespace {
 
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/table_operations.cpp#1 $";
 constexpr u32 kNone = 0xFFFFFFFF;
 
 // Positions mean nothing in a hashed table.
 void refuse_hashed(const TABH* table, const VEM_UC* function) {
   if (table != nullptr && table->kind == kHashedTable) [[unlikely]] {
-    ox_zenuk(function, u"TABLE_INVALID_OPERATION", __LINE__, kSourceId);
+    OX_RAISE_AS(function, u"TABLE_INVALID_OPERATION");
   }
 }
 

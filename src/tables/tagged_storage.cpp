@@ -6,11 +6,9 @@
 #include <vector>
 
 #include "platform/lock.h"
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/tagged_storage.cpp#1 $";
 
 constexpr char kLive[] = "LIXO";
 constexpr char kFreed[] = "LOXO";
@@ -79,8 +77,7 @@ bool check(const Block* block) {
 
 void check_size(u64 size, const VEM_UC* function) {
   if (size <= kRstgMaxSize) return;
-  ox_zenukPar(1, u"%I64u", size);
-  ox_zenuk(function, u"RSTG_GET_TOO_MUCH", __LINE__, kSourceId);
+  OX_RAISE_AS(function, u"RSTG_GET_TOO_MUCH", size);
 }
 
 void set_size(Block* block, u64 size) {
@@ -178,7 +175,7 @@ void* rstg_realloc(u32, void* data, const VEM_UC*, u64 size, u8 fill) {
       return block->data();
     }
   }
-  ox_zenuk(u"rstg_realloc", u"RSTG_REALLOC_ILLEGAL_ADDRESS", __LINE__, kSourceId);
+  OX_RAISE(u"RSTG_REALLOC_ILLEGAL_ADDRESS");
 }
 
 int rstg_free(u32 area_mask, void* data, u32 tag) {
@@ -192,7 +189,7 @@ int rstg_free(u32 area_mask, void* data, u32 tag) {
       return 0;
     }
   }
-  ox_zenuk(u"rstg_free", u"RSTG_FREE_ILLEGAL_ADDRESS", __LINE__, kSourceId);
+  OX_RAISE(u"RSTG_FREE_ILLEGAL_ADDRESS");
 }
 
 int delst(u32 area_mask, u32 tag) {
@@ -207,7 +204,7 @@ int delst(u32 area_mask, u32 tag) {
     }
     if (block == nullptr) return 0;
   }
-  ox_zenuk(u"delst", u"RSTG_FREE_DESTROYED", __LINE__, kSourceId);
+  OX_RAISE(u"RSTG_FREE_DESTROYED");
 }
 
 void* rstg_alloc_tagged(void* old, u32, u32, const VEM_UC* source, u64 size, u8 fill) {

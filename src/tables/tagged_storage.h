@@ -26,6 +26,11 @@ void* rstg_alloc_tagged(void* old, u32 reserved1, u32 reserved2, const VEM_UC* s
 int rstg_free_tagged(void* data, u32 tag = kRstgOneBlock);
 u32 rstg_std_tag();
 
+// rstg_alloc_tagged without the arguments that nobody reads.
+inline void* allocate_tagged(u64 size, u8 fill, void* old = nullptr) {
+  return rstg_alloc_tagged(old, 0, 0, nullptr, size, fill);
+}
+
 // A block that is freed at the end of its scope, also when a runtime error unwinds the stack.
 struct FreeTagged {
   void operator()(void* data) const { rstg_free_tagged(data); }
