@@ -21,7 +21,7 @@ RstrTimeVal time_value(i64 microseconds) {
 }
 
 template <typename... Arguments>
-std::u16string format(const VEM_UC* pattern, Arguments... arguments) {
+std::u16string format(Format<Arguments...> pattern, Arguments... arguments) {
   VEM_UC text[48];
   snprintfTruncU16(text, std::size(text), pattern, arguments...);
   return text;

@@ -110,7 +110,7 @@ void NTVmDumpAll(std::FILE* stream) {
   const double walk_time = walk.seconds();
   free_tables();
 
-  constexpr VEM_UC kLine[] = u"------------------------------------------------\n";
+  static constexpr VEM_UC kLine[] = u"------------------------------------------------\n";
   fprintfU16(stream, kLine);
   fprintfU16(stream, u"%-25.25s : %.3f sec\n", u"Address", walk_time);
   fprintfU16(stream, u"%-25.25s : %.3f sec\n", u"Elapsed Time", whole.seconds());

@@ -106,7 +106,7 @@ void NTMemDumpProcess(std::FILE* stream) {
   fprintfU16(stream, u"%-25.25s : %016I64d K\n%-25.25s : %016I64d K\n", u"Total virt.address space",
              status.virtual_bytes / 1024, u"Avail.virt.address space",
              status.free_virtual_bytes / 1024);
-  constexpr VEM_UC kFormat[] = u"%-25.25s : %8d K\n";
+  static constexpr VEM_UC kFormat[] = u"%-25.25s : %8d K\n";
   fprintfU16(stream, kFormat, u"Private Pages", private_kb);
   print_heap(stream, kFormat);
   fprintfU16(stream, u"%s\n", kLine);
@@ -128,7 +128,7 @@ void print_process_type(std::FILE* stream, u32 process) {
 
 void NTMemDumpProcesses(std::FILE* stream) {
   constexpr std::size_t kMostProcesses = 500;
-  constexpr VEM_UC kColumns[] =
+  static constexpr VEM_UC kColumns[] =
       u"|%4.4s|%-20.20s|%-11.11s|%10.10s|%10.10s|%10.10s|%10.10s|%8.8s|\n";
   std::vector<u32> processes = platform::process_numbers();
   if (processes.empty()) {

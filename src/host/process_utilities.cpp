@@ -87,11 +87,10 @@ i32 NTSetProcessPrio(u32 process, const VEM_UC* priority) {
   if (error == 0) return 1;
   if (process == platform::process_number()) {
     fprintfU16(stderr, u"[NTSetProcessPrio] Can't set priority (Current) (RC=%d)\n", error);
+  } else if (error == ESRCH) {
+    fprintfU16(stderr, u"[NTSetProcessPrio] Can't open process (PID:%d) (RC=%d)\n", process, error);
   } else {
-    fprintfU16(stderr,
-               error == ESRCH ? u"[NTSetProcessPrio] Can't open process (PID:%d) (RC=%d)\n"
-                              : u"[NTSetProcessPrio] Can't set priority (PID:%d) (RC=%d)\n",
-               process, error);
+    fprintfU16(stderr, u"[NTSetProcessPrio] Can't set priority (PID:%d) (RC=%d)\n", process, error);
   }
   std::fflush(stderr);
   return 0;

@@ -42,8 +42,8 @@ bool is_recorded(i32 code) {
 
 }  // namespace
 
-i32 network::record_failure(const VEM_UC* module, int line, i32 code, FailedCall call,
-                            const VEM_UC* detail_format, ...) {
+i32 network::record_failure_unchecked(const VEM_UC* module, int line, i32 code, FailedCall call,
+                                      const VEM_UC* detail_format, ...) {
   if (is_recorded(code) || (is_secure_layer_code(code) && ErrHasInfo())) return code;
 
   constexpr std::size_t kRoom = ERR_MAX_LENGTH / 2;  // leaves the other fields of a record theirs

@@ -271,7 +271,7 @@ const VEM_UC* or_null_text(const VEM_UC* text) { return text != nullptr ? text :
 class PieceLine {
  public:
   template <class... Arguments>
-  void add(const VEM_UC* format, Arguments... arguments) {
+  void add(Format<Arguments...> format, Arguments... arguments) {
     VEM_UC piece[MAX_HOSTNAME_LN + 32];
     snprintfTruncU16(piece, std::size(piece), format, arguments...);
     text_ += piece;

@@ -325,8 +325,13 @@ struct FailedCall {
 // that the first cause survives, and when the secure layer has reported its own failure.
 // Placeholders in the code's text come out as "?": whoever can fill them puts the text in anew with
 // ErrReplace(ERR_FLD_ERROR, NiTxt(code), ...).
-i32 record_failure(const VEM_UC* module, int line, i32 code, FailedCall call,
-                   const VEM_UC* detail_format, ...);
+i32 record_failure_unchecked(const VEM_UC* module, int line, i32 code, FailedCall call,
+                             const VEM_UC* detail_format, ...);
+template <class... A>
+i32 record_failure(const VEM_UC* module, int line, i32 code, FailedCall call, Format<A...> detail,
+                   A... arguments) {
+  return record_failure_unchecked(module, line, code, call, detail, arguments...);
+}
 
 // The record of a handle, or null (with a trace line that names the caller and the failure
 // recorded) when the number is outside the table or not in use.

@@ -18,7 +18,7 @@ class Report {
   explicit Report(TABH* output) : output_(output) {}
 
   template <class... Values>
-  void add(const VEM_UC* format, Values... values) {
+  void add(Format<Values...> format, Values... values) {
     VEM_UC text[100];
     snprintfTruncU16(text, std::size(text), format, values...);
     text_ += text;
@@ -30,7 +30,7 @@ class Report {
     text_.clear();
   }
   template <class... Values>
-  void line(const VEM_UC* format, Values... values) {
+  void line(Format<Values...> format, Values... values) {
     add(format, values...);
     end_line();
   }

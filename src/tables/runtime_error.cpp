@@ -37,7 +37,7 @@ OxErrorHandler ox_zenukSetHandler(OxErrorHandler handler) {
   return installed_handler.exchange(handler);
 }
 
-void ox_zenukPar(u32 n, const VEM_UC* format, ...) {
+void unchecked::ox_zenukPar(u32 n, const VEM_UC* format, ...) {
   OxErrorParameters* parameters = ox_zenukGetPar();
   if (parameters == nullptr || n < 1 || n > kParameters) return;
 

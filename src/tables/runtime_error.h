@@ -8,6 +8,7 @@
 #pragma once
 
 #include "platform/types.h"
+#include "text/checked_format.h"
 
 // source_id reads "$Id: src/tables/linear_index.cpp#1 $"; a handler prints the file's name alone.
 using OxErrorHandler = void (*)(const VEM_UC* function, const VEM_UC* error_id, u32 line,
@@ -18,9 +19,16 @@ using OxErrorHandler = void (*)(const VEM_UC* function, const VEM_UC* error_id, 
 // handler, or when it returns, a raise ends the calling thread alone with exit code -1.
 OxErrorHandler ox_zenukSetHandler(OxErrorHandler handler);
 
+namespace unchecked {
+void ox_zenukPar(u32 n, const VEM_UC* format, ...);
+}  // namespace unchecked
+
 // Sets parameter n (1 to 9) of this thread's next raise, in the format language of
 // text/formatted_text.h. At most 200 characters are kept; an empty text changes nothing.
-void ox_zenukPar(u32 n, const VEM_UC* format, ...);
+template <class... A>
+void ox_zenukPar(u32 n, Format<A...> format, A... arguments) {
+  unchecked::ox_zenukPar(n, format, arguments...);
+}
 
 [[noreturn]] void ox_zenuk(const VEM_UC* function, const VEM_UC* error_id, u32 line,
                            const VEM_UC* source_id);

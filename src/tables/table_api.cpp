@@ -6,13 +6,14 @@
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
 #include "tables/tagged_storage.h"
+#include "text/checked_format.h"
 
 namespace {
 
 std::atomic<TableTraceHook> trace_hook;
 
 template <class... Values>
-void trace(const VEM_UC* format, Values... values) {
+void trace(Format<Values...> format, Values... values) {
   if (const TableTraceHook hook = trace_hook) hook(format, values...);
 }
 

@@ -33,7 +33,7 @@ int vsprintfU16(VEM_UC* buffer, const VEM_UC* format, va_list arguments) {
   return format_to_buffer(buffer, kUnboundedBuffer, format, arguments);
 }
 
-int sprintfU16(VEM_UC* buffer, const VEM_UC* format, ...) {
+int unchecked::sprintfU16(VEM_UC* buffer, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vsprintfU16(buffer, format, arguments));
 }
 
@@ -41,11 +41,11 @@ int vswprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, va_list ar
   return format_to_buffer(buffer, n, format, arguments);
 }
 
-int swprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
+int unchecked::swprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vswprintfU16(buffer, n, format, arguments));
 }
 
-int snprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
+int unchecked::snprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int result = vswprintfU16(buffer, n, format, arguments);
@@ -55,7 +55,7 @@ int snprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
   return -1;
 }
 
-int snprintfTruncU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
+int unchecked::snprintfTruncU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int result = vswprintfU16(buffer, n, format, arguments);
@@ -72,7 +72,7 @@ int vfprintfU16(std::FILE* stream, const VEM_UC* format, va_list arguments) {
                                                       arguments);
 }
 
-int fprintfU16(std::FILE* stream, const VEM_UC* format, ...) {
+int unchecked::fprintfU16(std::FILE* stream, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vfprintfU16(stream, format, arguments));
 }
 
@@ -80,7 +80,7 @@ int vprintfU16(const VEM_UC* format, va_list arguments) {
   return vfprintfU16(stdout, format, arguments);
 }
 
-int printfU16(const VEM_UC* format, ...) {
+int unchecked::printfU16(const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vfprintfU16(stdout, format, arguments));
 }
 
@@ -88,7 +88,7 @@ int vfscanfU16(std::FILE* stream, const VEM_UC* format, va_list arguments) {
   return scan_text(stream, nullptr, format, arguments);
 }
 
-int fscanfU16(std::FILE* stream, const VEM_UC* format, ...) {
+int unchecked::fscanfU16(std::FILE* stream, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vfscanfU16(stream, format, arguments));
 }
 
@@ -96,7 +96,7 @@ int vscanfU16(const VEM_UC* format, va_list arguments) {
   return vfscanfU16(stdin, format, arguments);
 }
 
-int scanfU16(const VEM_UC* format, ...) {
+int unchecked::scanfU16(const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vfscanfU16(stdin, format, arguments));
 }
 
@@ -108,7 +108,7 @@ int vsscanfU16(const VEM_UC* text, const VEM_UC* format, va_list arguments) {
   return scan_text(nullptr, text, format, arguments);
 }
 
-int sscanfU16(const VEM_UC* text, const VEM_UC* format, ...) {
+int unchecked::sscanfU16(const VEM_UC* text, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vsscanfU16(text, format, arguments));
 }
 
@@ -120,7 +120,7 @@ int format_narrow_text(char* buffer, std::size_t n, const char* format, va_list 
   return offender == nullptr && output.total() <= INT_MAX ? static_cast<int>(output.total()) : -1;
 }
 
-int snprintfTerm(char* buffer, std::size_t n, const char* format, ...) {
+int unchecked::snprintfTerm(char* buffer, std::size_t n, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int result = format_narrow_text(buffer, n, format, arguments);
@@ -128,7 +128,7 @@ int snprintfTerm(char* buffer, std::size_t n, const char* format, ...) {
   return fits(result, n) ? result : -1;
 }
 
-int snprintfTrunc(char* buffer, std::size_t n, const char* format, ...) {
+int unchecked::snprintfTrunc(char* buffer, std::size_t n, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int result = format_narrow_text(buffer, n, format, arguments);

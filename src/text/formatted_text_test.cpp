@@ -141,9 +141,9 @@ TEST(FormattedText, BoundedNarrowBuffers) {
 TEST(FormattedText, FaultyFormatKeepsItsRest) {
   VEM_UC buffer[40];
   testing::internal::CaptureStderr();
-  EXPECT_EQ(swprintfU16(buffer, 40, u"%d of %y, %s\n", 3, 4, u"x"), -1);
+  EXPECT_EQ(swprintfU16(buffer, 40, unchecked_format(u"%d of %y, %s\n"), 3, 4, u"x"), -1);
   EXPECT_EQ(std::u16string(buffer), u"3 of %y, %s\n");
-  EXPECT_EQ(swprintfU16(buffer, 40, u"50%"), -1);
+  EXPECT_EQ(swprintfU16(buffer, 40, unchecked_format(u"50%")), -1);
   EXPECT_EQ(std::u16string(buffer), u"50%");
   EXPECT_EQ(testing::internal::GetCapturedStderr().substr(0, 51),
             "Error in format string at or near 'y':\n%d of %y, %s");
@@ -194,7 +194,7 @@ TEST_F(FormattedStream, TextsMayLieAnywhere) {
 TEST_F(FormattedStream, TextsMayLieAtOddAddresses) {
   char bytes[64];
   const void* const odd = std::memcpy(bytes + 1, u"a name from a message", 44);
-  EXPECT_EQ(fprintfU16(file_, u"%s\u00E4", odd), 22);
+  EXPECT_EQ(fprintfU16(file_, unchecked_format(u"%s\u00E4"), odd), 22);
   EXPECT_EQ(content(), "a name from a message\xC3\xA4");
 }
 #endif

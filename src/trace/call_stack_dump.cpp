@@ -73,11 +73,9 @@ bool is_set_to(const VEM_UC* setting, const VEM_UC* value) {
   return setting != nullptr && strcasecmpU16(setting, value) == 0;
 }
 
-void StkDbgPrint(const VEM_UC* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  vfprintfU16(output != nullptr ? output : stdout, format, arguments);
-  va_end(arguments);
+template <class... A>
+void StkDbgPrint(Format<A...> format, A... arguments) {
+  fprintfU16(output != nullptr ? output : stdout, format, arguments...);
 }
 
 void print_header() {

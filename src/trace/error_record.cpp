@@ -20,6 +20,7 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"errinfo";
 constexpr u16string_view kPartSeparator = u"::::";  // between texts that are formatted in one go
 constexpr std::size_t kMaxErrnoText = 127;
+constexpr std::size_t kTextRoom = 4 * ERR_MAX_LENGTH;
 
 const VEM_UC* or_empty(const VEM_UC* text) { return text != nullptr ? text : u""; }
 
@@ -28,20 +29,18 @@ const VEM_UC* or_empty(const VEM_UC* text) { return text != nullptr ? text : u""
 // Leaves the arguments where they are, so that they can be formatted again. A text over the room
 // here is cut: it is far too long for a record, which then is refused.
 u16string format_text(const VEM_UC* format, va_list arguments) {
-  constexpr std::size_t kRoom = 4 * ERR_MAX_LENGTH;
-  VEM_UC text[kRoom + 1] = {};
+  VEM_UC text[kTextRoom + 1] = {};
   va_list copy;
   va_copy(copy, arguments);
-  vswprintfU16(text, kRoom, format, copy);
+  vswprintfU16(text, kTextRoom, format, copy);
   va_end(copy);
   return text;
 }
 
-u16string format_text_with(const VEM_UC* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  u16string text = format_text(format, arguments);
-  va_end(arguments);
+template <class... A>
+u16string format_text_with(Format<A...> format, A... arguments) {
+  VEM_UC text[kTextRoom];
+  snprintfTruncU16(text, kTextRoom, format, arguments...);
   return text;
 }
 
@@ -267,8 +266,8 @@ int set_location(const VEM_UC* format, va_list arguments) try {
 
 // ---- Setting ---------------------------------------------------------------------------------
 
-int ErrSet(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
-           const VEM_UC* error, i32 rc, const VEM_UC* detail, ...) {
+int unchecked::ErrSet(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
+                      const VEM_UC* error, i32 rc, const VEM_UC* detail, ...) {
   va_list arguments;
   va_start(arguments, detail);
   const int result =
@@ -277,9 +276,9 @@ int ErrSet(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
   return result;
 }
 
-int ErrSetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line, u8 log,
-              const VEM_UC* error, i32 rc, const VEM_UC* detail, const VEM_UC* system_call,
-              i32 error_number, ...) {
+int unchecked::ErrSetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
+                         u8 log, const VEM_UC* error, i32 rc, const VEM_UC* detail,
+                         const VEM_UC* system_call, i32 error_number, ...) {
   va_list arguments;
   va_start(arguments, error_number);
   const int result = set_formatted(component, version, module, line, error, rc, detail,
@@ -326,7 +325,7 @@ int ErrISetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 l
   return ERR_NO_MEMORY;
 }
 
-int ErrReplace(i32 position, ...) {
+int unchecked::ErrReplace(i32 position, ...) {
   va_list arguments;
   va_start(arguments, position);
   const int rc = replace(position, arguments);
@@ -334,7 +333,7 @@ int ErrReplace(i32 position, ...) {
   return rc;
 }
 
-int ErrSetLocation(const VEM_UC* format, ...) {
+int unchecked::ErrSetLocation(const VEM_UC* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int rc = set_location(format, arguments);

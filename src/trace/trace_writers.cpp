@@ -17,12 +17,12 @@ constexpr i32 kEncoding = std::is_same_v<Char, char> ? DP_NARROW : DP_WIDE;
 constexpr u32 kFull = DP_TIME_LINE | DP_THREAD_TAG;
 }  // namespace
 
-#define WRITER(name, core, Char, flags)                   \
-  void name(DpHandle hdl, const Char* format, ...) {      \
-    va_list arguments;                                    \
-    va_start(arguments, format);                          \
-    core(hdl, kEncoding<Char>, flags, format, arguments); \
-    va_end(arguments);                                    \
+#define WRITER(name, core, Char, flags)                         \
+  void unchecked::name(DpHandle hdl, const Char* format, ...) { \
+    va_list arguments;                                          \
+    va_start(arguments, format);                                \
+    core(hdl, kEncoding<Char>, flags, format, arguments);       \
+    va_end(arguments);                                          \
   }
 #define LIST_WRITER(name, core, Char, flags)                       \
   void name(DpHandle hdl, const Char* format, va_list arguments) { \
@@ -114,15 +114,17 @@ bool start_log_line(DpHandle hdl, const trace::Target& target, const VEM_UC* id)
   return true;
 }
 
-void finish_log_line(std::FILE* stream) {
+template <class... A>
+void finish_log_line(std::FILE* stream, Format<A...> format, A... arguments) {
+  fprintfU16(stream, format, arguments...);
   fprintfU16(stream, u" [%-12.12s %.5s]\n", DpLocationBuffer, kLocationLine);
   std::fflush(stream);
 }
 
 }  // namespace
 
-void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
-              ...) {
+void unchecked::DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second,
+                         const VEM_UC* format, ...) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
   const DpHandle hdl = DpTrcHandle;
@@ -133,11 +135,10 @@ void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, const
   LogText message(format, arguments);
   va_end(arguments);
   DpSqueezeBlanks(message.text, message.length);
-  fprintfU16(target.stream, u"%s, %s (%s)", first, second, message.text);
-  finish_log_line(target.stream);
+  finish_log_line(target.stream, u"%s, %s (%s)", first, second, message.text);
 }
 
-void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...) {
+void unchecked::DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
   const DpHandle hdl = DpTrcHandle;
@@ -148,11 +149,10 @@ void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...) {
   LogText message(format, arguments);
   va_end(arguments);
   DpSqueezeBlanks(message.text, message.length);
-  fprintfU16(target.stream, u"%s", message.text);
-  finish_log_line(target.stream);
+  finish_log_line(target.stream, u"%s", message.text);
 }
 
-void DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...) {
+void unchecked::DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
   const trace::Target target = trace::resolve(hdl);
@@ -161,7 +161,7 @@ void DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...) {
   va_start(arguments, format);
   vfprintfU16(target.stream, format, arguments);
   va_end(arguments);
-  finish_log_line(target.stream);
+  finish_log_line(target.stream, u"");
 }
 
 // ---- Hooks of a host -------------------------------------------------------------------------
@@ -206,8 +206,8 @@ void DpTrcCallHook(const void* value, i64 detail) {
   if (call_trace_hook != nullptr) call_trace_hook(value, detail);
 }
 
-void DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
-              ...) {
+void unchecked::DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second,
+                         const VEM_UC* format, ...) {
   const trace::LockGuard lock;
   if (system_log_writer == nullptr || copy_field == nullptr) return;
   va_list arguments;
@@ -226,7 +226,7 @@ void DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second, cons
   record.hand_over(u'm', value);
 }
 
-void DpSysLogText(const void* value, const VEM_UC* format, ...) {
+void unchecked::DpSysLogText(const void* value, const VEM_UC* format, ...) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
   if (system_log_writer == nullptr || copy_field == nullptr) return;
@@ -245,7 +245,7 @@ void DpSysLogText(const void* value, const VEM_UC* format, ...) {
   }
 }
 
-void DpSysLogLoc(DpHandle hdl, const void* value, const VEM_UC* format, ...) {
+void unchecked::DpSysLogLoc(DpHandle hdl, const void* value, const VEM_UC* format, ...) {
   const trace::LockGuard lock;
   if (system_log_writer == nullptr || trace::resolve(hdl).hides(1)) return;
   va_list arguments;
@@ -286,7 +286,7 @@ int CTrcVersion(DpHandle hdl, i32 release, i32 patch_level, i32 patch_number, i3
 }
 
 // ---- Formatting without writing --------------------------------------------------------------
-int DpTrcDiscard(DpHandle, const VEM_UC* format, ...) {
+int unchecked::DpTrcDiscard(DpHandle, const VEM_UC* format, ...) {
   VEM_UC scratch[511];
   va_list arguments;
   va_start(arguments, format);
@@ -295,7 +295,7 @@ int DpTrcDiscard(DpHandle, const VEM_UC* format, ...) {
   return length;
 }
 
-int DpTrcDiscardA(DpHandle, const char* format, ...) {
+int unchecked::DpTrcDiscardA(DpHandle, const char* format, ...) {
   char scratch[511];
   va_list arguments;
   va_start(arguments, format);

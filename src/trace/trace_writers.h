@@ -25,6 +25,18 @@ void DpTrcErrnoText(DpHandle hdl);
 // Leaves one blank of every run among the first length units; zeros fill the rest.
 void DpSqueezeBlanks(VEM_UC* text, i32 length);
 
-// Formats and writes nothing; answers the length.
+// The bodies of the checked operations below (text/checked_format.h).
+namespace unchecked {
 int DpTrcDiscard(DpHandle hdl, const VEM_UC* format, ...);
 int DpTrcDiscardA(DpHandle hdl, const char* format, ...);
+}  // namespace unchecked
+
+// Formats and writes nothing; answers the length.
+template <class... A>
+int DpTrcDiscard(DpHandle hdl, Format<A...> format, A... arguments) {
+  return unchecked::DpTrcDiscard(hdl, format, arguments...);
+}
+template <class... A>
+int DpTrcDiscardA(DpHandle hdl, NarrowFormat<A...> format, A... arguments) {
+  return unchecked::DpTrcDiscardA(hdl, format, arguments...);
+}
