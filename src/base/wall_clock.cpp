@@ -139,7 +139,7 @@ bool attach_shared_base() {
   };
   i32 result = open(NTShmAttach);
   const bool missing = result == SHM_NOT_FOUND;
-  if (missing) result = open(NTShmCreate);
+  if (missing) result = open([](auto... arguments) { return NTShmCreate(arguments...); });
   const bool created = missing && result == SHM_OK;
   if (result == SHM_EXISTS) result = open(NTShmAttach);  // another process was faster
   if (result != SHM_OK) return false;

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <memory>
+#include <new>
 #include <string>
 
 #include "platform/platform.h"
@@ -70,12 +71,14 @@ bool free_disk_space(const char* path, u64* bytes) {
   return true;
 }
 
-i32 read_directory(const char* path, std::vector<std::string>* names) {
+i32 read_directory(const char* path, std::vector<std::string>* names) try {
   const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(path), closedir);
   if (directory == nullptr) return runtime_error(errno);
   errno = 0;
   while (const dirent* entry = readdir(directory.get())) names->emplace_back(entry->d_name);
   return runtime_error(errno);
+} catch (const std::bad_alloc&) {
+  return ENOMEM;
 }
 
 }  // namespace platform

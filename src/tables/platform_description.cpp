@@ -46,6 +46,7 @@ void ox_cglobInit(u8 skip_environment) {
   NTUname(&system);
 
   VEM_UC* record = ox_GetSysFormat();
+  // Callers rely on: the record keeps this code page, though the environment may name another.
   write_field(record, kInfoCodepage, codepage);
   write_field(record, kInfoByteOrder, kOwnByteOrder == 1 ? u"LIT" : u"BIG");
   write_field(record, kInfoFloatFormat, kOwnFloatFormat == 2 ? u"IBM" : u"IE3");

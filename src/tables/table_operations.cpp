@@ -21,6 +21,11 @@ void refuse_hashed(const TABH* table, const VEM_UC* function) {
   }
 }
 
+[[gnu::noinline]] void* line_by_index(const TABH* table, u32 p) {
+  refuse_hashed(table, u"ox_tget");
+  return has_line(table, p) ? tsvLineAddr(table, ox_tGetPhysLineNr(table, p)) : nullptr;
+}
+
 void* clear_line(const TABH* table, u32 slot) {
   return std::memset(tsvLineAddr(table, slot), 0, table->line_width);
 }
@@ -50,9 +55,14 @@ void release_lines(TABH* table) {
 
 // ---- Lines -----------------------------------------------------------------------------------
 
+// Reads at random wait for memory, and the processor overlaps only as many of them as fit into its
+// window of instructions. So a table that was only appended to takes the shortest road there is.
 void* ox_tget(const TABH* table, u32 p) {
-  refuse_hashed(table, u"ox_tget");
-  return has_line(table, p) ? tsvLineAddr(table, ox_tGetPhysLineNr(table, p)) : nullptr;
+  if (has_line(table, p) && table->kind == kStandardTable && table->index_kind == kNoIndex)
+      [[likely]] {
+    return tsvLineAddr(table, p - 1);
+  }
+  return line_by_index(table, p);
 }
 
 void* ox_tgetLine(const TABH* table, u32 p) { return ox_tget(table, p); }

@@ -72,7 +72,9 @@ void grow_directory(TABH* table, u32 lines_needed) {
              .used = 0,
              .has_double_block = has_double_block,
              .page_shift = static_cast<u16>(shift),
-             .page_mask = static_cast<u16>((1 << shift) - 1)};
+             .page_mask = static_cast<u16>((1 << shift) - 1),
+             .first_paged_slot = static_cast<u16>(table->first_block_lines +
+                                                  (has_double_block ? double_block : 0))};
     if (has_double_block) capacity += double_block;
   }
   capacity += new_pages << shift;

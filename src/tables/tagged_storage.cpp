@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <vector>
+#include <new>
+#include <span>
 
 #include "platform/lock.h"
 #include "tables/raise.h"
@@ -19,7 +20,7 @@ struct Block {
   char mark[4];
   u32 area;
   u32 tag;
-  u32 allocator;  // its number in allocators()
+  u32 allocator;  // its number in allocators
   u8* trailer;
   Block* next;  // the one allocated before this one
   Block* previous;
@@ -54,12 +55,25 @@ void* runtime_allocator(void* block, u32 size) {
   return nullptr;
 }
 
-// Every allocator there has been, since each frees its own blocks. Lives to the process's end.
-std::vector<RstgAllocator>& allocators() {
-  static auto& list = *new std::vector<RstgAllocator>{runtime_allocator};
-  return list;
-}
+// Every allocator there has been, since each frees its own blocks. The list is never freed.
+RstgAllocator first_allocators[] = {runtime_allocator};
+constinit std::span<RstgAllocator> allocators = first_allocators;
 u32 current_allocator = 0;
+
+// false: it is a new one, and there is no memory to note it.
+bool choose_allocator(RstgAllocator allocator) {
+  const platform::LockGuard guard(storage_lock);
+  const std::size_t number = std::ranges::find(allocators, allocator) - allocators.begin();
+  if (number == allocators.size()) {
+    auto* const longer = new (std::nothrow) RstgAllocator[number + 1];
+    if (longer == nullptr) return false;
+    *std::ranges::copy(allocators, longer).out = allocator;
+    if (allocators.data() != first_allocators) delete[] allocators.data();
+    allocators = {longer, number + 1};
+  }
+  current_allocator = static_cast<u32>(number);
+  return true;
+}
 
 bool is_live(const Block* block) { return std::memcmp(block->mark, kLive, 4) == 0; }
 bool is_intact(const Block* block) { return is_live(block) && *block->trailer == kTrailer; }
@@ -101,7 +115,7 @@ void release(Block* block) {
   blocks.add(-u64{1});
   bytes.add(-block->size());
   std::memcpy(block->mark, kFreed, 4);
-  allocators()[block->allocator](block, 0);
+  allocators[block->allocator](block, 0);
 }
 
 }  // namespace
@@ -112,16 +126,12 @@ void rstg_exit() {}
 
 void rstg_set_allocator(RstgAllocator allocator) {
   if (allocator == nullptr) allocator = runtime_allocator;
-  const platform::LockGuard guard(storage_lock);
-  std::vector<RstgAllocator>& list = allocators();
-  const auto number = std::find(list.begin(), list.end(), allocator) - list.begin();
-  if (number == std::ssize(list)) list.push_back(allocator);
-  current_allocator = static_cast<u32>(number);
+  if (!choose_allocator(allocator)) OX_RAISE(u"SYSTEM_NO_ROLL", sizeof allocator);
 }
 
 RstgAllocator rstg_get_allocator() {
   const platform::LockGuard guard(storage_lock);
-  return current_allocator == 0 ? nullptr : allocators()[current_allocator];
+  return current_allocator == 0 ? nullptr : allocators[current_allocator];
 }
 
 void rstg_reset_allocator() { rstg_set_allocator(nullptr); }
@@ -135,7 +145,7 @@ void* rstg_get(u32 area, u32 tag, const VEM_UC*, u64 size, u8 fill) {
   {
     const platform::LockGuard guard(storage_lock);
     header.allocator = current_allocator;
-    allocate = allocators()[current_allocator];
+    allocate = allocators[current_allocator];
   }
   void* memory = allocate(nullptr, static_cast<u32>(size + kFrame));
   if (memory == nullptr) return nullptr;
@@ -163,7 +173,7 @@ void* rstg_realloc(u32, void* data, const VEM_UC*, u64 size, u8 fill) {
     Block* block = block_of(data);
     if (check(block)) {
       const u64 old_size = block->size();
-      const RstgAllocator reallocate = allocators()[block->allocator];
+      const RstgAllocator reallocate = allocators[block->allocator];
       void* memory = reallocate(block, static_cast<u32>(size + kFrame));
       if (memory == nullptr) return nullptr;
 
