@@ -21,6 +21,8 @@
 #include "platform/error_numbers.h"
 #include "platform/failing_allocations.h"
 #include "platform/registry.h"
+#include "text/formatted_text.h"
+#include "text/text_case.h"
 
 namespace {
 
@@ -36,6 +38,9 @@ i32 found_host(platform::HostEntry* host) {
 class OutOfMemory : public testing::Test {
  protected:
   OutOfMemory() {
+    // The formatter and ICU are loaded at first use, and the process ends when that fails.
+    VEM_UC text[20];
+    sprintfU16(text, u"%d", strcasecmpU16(u"a", u"B"));
     platform::services.own_host_name = [](std::string* name) {
       *name = "a-host-with-a-long-name";
       return true;

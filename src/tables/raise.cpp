@@ -1,6 +1,7 @@
 #include "tables/raise.h"
 
 #include <algorithm>
+#include <charconv>
 #include <string_view>
 
 namespace tables {
@@ -28,20 +29,30 @@ std::string_view source_path(std::string_view file) {
   return start == file.npos ? file : file.substr(start);
 }
 
+void store(std::u16string_view text, OxErrorParameters::Slot* slot) {
+  if (text.empty()) return;
+  slot->length = static_cast<u32>(text.copy(slot->text, std::size(slot->text) - 1));
+  slot->text[slot->length] = 0;
+}
+
+// Without the formatter: it may not be loaded yet, and loading it takes memory.
+void store(const ErrorParameter& parameter, OxErrorParameters::Slot* slot) {
+  if (parameter.text != nullptr) return store(std::u16string_view(parameter.text), slot);
+  char digits[20];
+  char* const end =
+      parameter.is_signed
+          ? std::to_chars(digits, std::end(digits), static_cast<i64>(parameter.number)).ptr
+          : std::to_chars(digits, std::end(digits), parameter.number).ptr;
+  store(std::u16string_view(Name{std::string_view(digits, end)}.text()), slot);
+}
+
 }  // namespace
 
 void raise(const VEM_UC* function, const VEM_UC* error_id, const char* file, u32 line,
            std::initializer_list<ErrorParameter> parameters) {
-  u32 n = 0;
-  for (const ErrorParameter& parameter : parameters) {
-    ++n;
-    if (parameter.text != nullptr) {
-      ox_zenukPar(n, u"%.200s", parameter.text);
-    } else if (parameter.is_signed) {
-      ox_zenukPar(n, u"%I64d", static_cast<i64>(parameter.number));
-    } else {
-      ox_zenukPar(n, u"%I64u", parameter.number);
-    }
+  if (OxErrorParameters* const stored = ox_zenukGetPar()) {
+    const std::size_t count = std::min(parameters.size(), std::size(stored->slots));
+    for (std::size_t i = 0; i < count; ++i) store(parameters.begin()[i], &stored->slots[i]);
   }
   ox_zenuk(function, error_id, line, Name{"$Id: ", source_path(file), "#1 $"}.text());
 }

@@ -1,6 +1,7 @@
 #include "tables/table_storage.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "tables/btree_index.h"
 #include "tables/hash_index.h"
@@ -8,7 +9,6 @@
 #include "tables/raise.h"
 #include "tables/table_operations.h"
 #include "tables/tagged_storage.h"
-#include "text/formatted_text.h"
 
 namespace {
 
@@ -305,7 +305,9 @@ void set_first_block_lines(TABH* table, u32 expected_lines) {
 
 const VEM_UC* table_name(const TABH* table) {
   static thread_local VEM_UC name[16];
-  sprintfU16(name, u"IT_%lu", table->number);
+  char text[16] = "IT_";  // without the formatter, which a lack of memory may keep from loading
+  std::to_chars(text + 3, std::end(text), table->number);
+  std::ranges::copy(text, name);
   return name;
 }
 
