@@ -21,6 +21,7 @@ struct StackFrame {
 };
 std::vector<StackFrame> call_stack();  // the calling thread's, innermost first, at most 100 frames
 void release_symbol_tables();          // which call_stack has read from files and keeps
+u64 module_base(u64 address);          // where the file that holds it is loaded; 0: it lies in none
 
 std::string user_name();  // this and the next two are empty when they cannot be had
 std::string processor_type();

@@ -98,8 +98,9 @@ std::string function_in(const link_map& file, u64 address) {
   // The program itself has no name there.
   const std::string path = *file.l_name != 0 ? file.l_name : "/proc/self/exe";
   LockGuard guard(symbols_lock);
-  const auto [entry, is_new] = symbol_tables().try_emplace(path);
-  if (is_new) entry->second = read_symbol_table(path);
+  auto& tables = symbol_tables();
+  auto entry = tables.find(path);
+  if (entry == tables.end()) entry = tables.emplace(path, read_symbol_table(path)).first;
   const char* name = entry->second.function_at(address - file.l_addr);
   return name != nullptr ? demangled(name) : "";
 }
@@ -124,6 +125,12 @@ std::vector<StackFrame> call_stack() {
                                                : function_in(*static_cast<link_map*>(file), code);
   }
   return frames;
+}
+
+u64 module_base(u64 address) {
+  Dl_info info;
+  if (dladdr(reinterpret_cast<void*>(address), &info) == 0) return 0;
+  return reinterpret_cast<u64>(info.dli_fbase);
 }
 
 void release_symbol_tables() {

@@ -1,5 +1,6 @@
 #include "text/character_classes.h"
 
+#include <unicode/uvernum.h>
 #include <clocale>
 #include <cstdlib>
 #include <cwctype>
@@ -106,7 +107,7 @@ void trace_versions(void* const* base_functions) {
 
   u8 version[4];
   char text[20];
-  STARTUP_TRACE(STARTUP_MEDIUM, "Compiled with ICU version %s", ZOP_ICU_RELEASE);
+  STARTUP_TRACE(STARTUP_MEDIUM, "Compiled with ICU version %s", U_ICU_VERSION_SHORT);
   get_version(version);
   to_text(version, text);
   STARTUP_TRACE(STARTUP_MEDIUM, "Running with ICU version %s", text);

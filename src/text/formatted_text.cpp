@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <climits>
+#include <new>
 
 #include "formatter/format_engine.h"
 #include "text/formatter_library.h"
@@ -112,12 +113,16 @@ int unchecked::sscanfU16(const VEM_UC* text, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vsscanfU16(text, format, arguments));
 }
 
-int format_narrow_text(char* buffer, std::size_t n, const char* format, va_list arguments) {
+int format_narrow_text(char* buffer, std::size_t n, const char* format, va_list arguments) try {
   using Output = formatter::BufferOutput<char>;
   Output output(buffer, n != 0 ? n - 1 : 0);
   const char* offender = formatter::FormatRun<char, Output>(output, arguments).run(format);
   if (n != 0) buffer[std::min<u64>(output.total(), n - 1)] = '\0';
   return offender == nullptr && output.total() <= INT_MAX ? static_cast<int>(output.total()) : -1;
+} catch (const std::bad_alloc&) {
+  if (n != 0) buffer[0] = '\0';
+  errno = ENOMEM;
+  return -1;
 }
 
 int unchecked::snprintfTerm(char* buffer, std::size_t n, const char* format, ...) {

@@ -5,7 +5,8 @@
 //   %p      16 upper-case hex digits
 // Streams receive UTF-8. The work is done by a small library beside the product, which is loaded
 // at the first call; without it the process ends. Formats that are constants are checked by the
-// compiler (checked_format.h).
+// compiler (checked_format.h). A call that runs out of memory (%S, scanning a long number) fails
+// with errno 12.
 #pragma once
 
 #include <cstdarg>
@@ -44,7 +45,8 @@ int swprintfU16(VEM_UC* buffer, std::size_t n, Format<A...> format, A... argumen
 }
 int vswprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, va_list arguments);
 
-// Into a buffer of n units. A text that does not fit leaves the buffer empty and gives -1.
+// Into a buffer of n units.
+// Callers rely on: a text that does not fit leaves the buffer empty and gives -1.
 template <class... A>
 int snprintfU16(VEM_UC* buffer, std::size_t n, Format<A...> format, A... arguments) {
   return unchecked::snprintfU16(buffer, n, format, arguments...);

@@ -250,6 +250,28 @@ TEST(ScannedText, Numbers) {
   EXPECT_EQ(d, -2500);
 }
 
+TEST(ScannedText, numbers_beyond_the_range_become_infinity_or_zero) {
+  const std::string zeros(400, '0');
+  const std::string texts[] = {"1e999",
+                               "-1e999",
+                               "1e-999",
+                               "-1e-999",
+                               "1e39",
+                               "5e-324",
+                               "1e99999999999999999999",
+                               "1e-99999999999999999999",
+                               "1" + zeros + "e-5",
+                               zeros + "." + zeros + "1e5"};
+  for (const std::string& text : texts) {
+    double wide = 1;
+    float narrow = 1;
+    EXPECT_EQ(sscanfU16(widened(text + " " + text).c_str(), u"%lf%f", &wide, &narrow), 2);
+    EXPECT_EQ(wide, std::strtod(text.c_str(), nullptr)) << text;
+    EXPECT_EQ(narrow, std::strtof(text.c_str(), nullptr)) << text;
+    EXPECT_EQ(std::signbit(wide), text[0] == '-') << text;
+  }
+}
+
 TEST(ScannedText, TextsAndSets) {
   VEM_UC name[16];
   VEM_UC value[8];

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <string>
 #include <type_traits>
 
 #include "platform/platform.h"
@@ -51,7 +50,7 @@ WRITER(DpSysErrNoThr,   DpISysErr, VEM_UC, DP_TIME_LINE)
 WRITER(DpSysErrA,       DpISysErr, char,   kFull)
 WRITER(DpSysErrNoThrA,  DpISysErr, char,   DP_TIME_LINE)
 
-// With an argument list only the 8-bit writers add time line and thread tag.
+// Callers rely on: with an argument list only the 8-bit writers add time line and thread tag.
 LIST_WRITER(DpTrcV,      DpITrc,    VEM_UC, 0)
 LIST_WRITER(DpTrcAV,     DpITrc,    char,   kFull)
 LIST_WRITER(DpTrcErrV,   DpITrcErr, VEM_UC, 0)
@@ -253,8 +252,10 @@ void unchecked::DpSysLogLoc(DpHandle hdl, const void* value, const VEM_UC* forma
   const LogText message(format, arguments);
   va_end(arguments);
   if (message.length < 0) return;
-  const std::u16string record = std::u16string(message.text) + DpLocationBuffer;
-  system_log_writer(u' ', value, record.c_str());
+  VEM_UC record[LogText::kCapacity + std::size(DpLocationBuffer)] = {};
+  static_assert(std::size(record) >= kLongText);
+  ::sprintfU16(record, u"%s%s", message.text, DpLocationBuffer);
+  system_log_writer(u' ', value, record);
 }
 
 // ---- Description of the program --------------------------------------------------------------
@@ -268,6 +269,7 @@ int CTrcVersionBlock(DpHandle hdl, i32 release, i32 patch_level, i32 patch_numbe
   const VEM_UC* prefix = target.letter() != 0 ? component : u"";
   if (system_number != nullptr) fprintfU16(out, u"%ssysno      %s\n", prefix, system_number);
   if (system_id != nullptr) fprintfU16(out, u"%ssid        %s\n", prefix, system_id);
+  // Callers rely on: the system is named as it is to partners, whatever it runs on.
   fprintfU16(out, u"%ssystemid   %d (%s)\n", prefix, 562, u"PC with Windows NT");
   fprintfU16(out, u"%srelno      %d\n", prefix, release);
   fprintfU16(out, u"%spatchlevel %d\n", prefix, patch_level);

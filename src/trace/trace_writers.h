@@ -7,7 +7,8 @@
 // Hooks of a host; null for none. A record has 64 units; its kind says how they are divided:
 //   'm'  text 38, first parameter 7, second parameter 7, file 8, line 4
 //   'l'  text 52, file 8, line 4
-//   ' '  text 64
+//   ' '  text 64. From DpSysLogLoc: text and location, filled up with zeros, and ended by one if
+//        they are longer
 using DpCallTraceHook = void (*)(const void* value, i64 detail);
 using DpSysLogWriter = void (*)(VEM_UC kind, const void* value, const VEM_UC* record);
 using DpFieldCopier = void (*)(VEM_UC* target, const VEM_UC* text, u32 width);
