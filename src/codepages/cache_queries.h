@@ -8,7 +8,7 @@
 
 // The database code pages, at most capacity of them, 4 units each. RSCPETOOLONG when there are
 // more, RSCPEBUSY before the cache exists.
-u32 rscpGetDBCodePages(VEM_UC* code_pages, i32 capacity, u32* count);
+u32 rscpGetDBCodePages(VEM_UC* code_pages, i32 capacity, u32* count, void* unused = nullptr);
 
 // 0 for "4103", the only system code page, else RSCPENOOBJ. allowed, where given, receives the
 // list u"4103." in 6 units.

@@ -21,12 +21,12 @@ void rscpcpd__code_page_digits(const void* bytes, VEM_UC* digits);
 // ---- The list of the system's code pages -------------------------------------------------------
 // Writes at most capacity code pages of 4 units each, and their number. RSCPETOOLONG when there
 // are more.
-using CodePageListProvider = u32 (*)(VEM_UC* code_pages, i32 capacity, u32* count);
+using CodePageListProvider = u32 (*)(VEM_UC* code_pages, i32 capacity, u32* count, void* argument);
 
 u32 rscprcl__register_cp_list_provider(CodePageListProvider provider);  // 0
 
 // The provider's answer. Without one the list is the fallback; without that, RSCPENOOBJ.
-u32 get_code_page_list(VEM_UC* code_pages, i32 capacity, u32* count);
+u32 get_code_page_list(VEM_UC* code_pages, i32 capacity, u32* count, void* argument = nullptr);
 
 // The text must begin with a digit and have 4 units, else there is no fallback from now on. 0, or
 // 1 when a provider is registered already.

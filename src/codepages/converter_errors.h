@@ -26,6 +26,14 @@ constexpr u32 RSCPEROLLBACK = 16384;  // a database roll-back
 
 constexpr u32 kTolerateAll = ~u32{0};  // the mask under which no code ends the process
 
+struct ErrorCodeInfo {
+  u32 code;
+  const VEM_UC* text;         // its name and what it means
+  const VEM_UC* t100_number;  // in the message class "TS"
+  bool logged_at_once;
+};
+const ErrorCodeInfo& error_code_info(u32 code);  // blank for an unknown code
+
 // ---- The stack ---------------------------------------------------------------------------------
 // Its texts are fields: padded with blanks, without a terminator.
 struct rscpErrEntry_t {
@@ -43,6 +51,9 @@ struct rscpErrEntry_t {
   u8 parameter2_length;
   VEM_UC text[68];
   u8 reported;  // the system log has it
+
+  // Entries of the other areas hold their letter alone.
+  bool has_text() const { return area == u'C' || area == u'E' || area == u'I' || area == u'P'; }
 };
 
 constexpr i32 kErrorStackDepth = 5;
@@ -62,6 +73,8 @@ struct rscpErrStack_t {
   VEM_UC table_name[30];
   VEM_UC database_key[30];
   VEM_UC file_name[72];
+
+  i32 kept() const { return count < kErrorStackDepth ? count : kErrorStackDepth; }
 };
 
 // ---- What the converter keeps for each thread --------------------------------------------------
