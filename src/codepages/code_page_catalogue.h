@@ -9,6 +9,7 @@
 #include <span>
 #include <string_view>
 
+#include "codepages/table_entries.h"
 #include "platform/types.h"
 
 // ---- The catalogue -----------------------------------------------------------------------------
@@ -78,7 +79,6 @@ bool rscpf5tn__tcp01_next(VEM_UC* row, const NumberedCharacter** cursor);
 // ---- Segments ----------------------------------------------------------------------------------
 
 constexpr int kSegmentNameLength = 5;
-constexpr int kLongestCode = 126;
 
 // Characters with consecutive codes: the last byte of the code grows by one for each.
 struct MappingRun {
