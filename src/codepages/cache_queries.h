@@ -6,6 +6,14 @@
 
 #include "platform/types.h"
 
+struct CacheImage;
+
+// For a holder of the cache's lock, once the cache exists: when it has been invalidated since the
+// caller took his stamp, it is reorganised. He receives the image and its stamp; after a failure
+// both stay as they were.
+constexpr u32 kNeverAttached = ~u32{0};
+u32 rscpmia_attach_current_cache(CacheImage** cache, u32* stamp);
+
 // The database code pages, at most capacity of them, 4 units each. RSCPETOOLONG when there are
 // more, RSCPEBUSY before the cache exists.
 u32 rscpGetDBCodePages(VEM_UC* code_pages, i32 capacity, u32* count, void* unused = nullptr);
