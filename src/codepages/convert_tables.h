@@ -41,7 +41,7 @@ u32 report_image_full(const VEM_UC* module, i32 location, u32 mask = ~0u);
 
 u32 rscprrr__room_for_row(u32 mask);
 
-// Without memory for the marks every table counts as shared.
+// Without memory for marks, the tables taken since the save point count as the build's own.
 void rscpmla__alloc_marks(u16 count);
 void rscpmls__set_mark(u16 number);
 void rscpmlf__free_marks();
@@ -72,7 +72,7 @@ u32 rscpeir__enter_in_rule(T1Entry* root, const VEM_UC* table, CopyMode copy, u3
                            u32 attribute, u32 length, const u8* bytes, EntryMode mode,
                            bool at_prefix, i32 group);
 
-// For all four, a character above the image's highest is not entered: RSCPENOOBJ.
+// For all four, a character beyond the T2 is not entered: RSCPENOOBJ.
 u32 rscpeo1__enter_out_1code(T2Entry* root, const VEM_UC* table, u32 character, u8 byte,
                              EntryMode mode, CopyMode copy);
 u32 rscpeo4__enter_out_4code(T2Entry* root, const VEM_UC* table, u32 character, u32 length, u8 b0,

@@ -103,7 +103,7 @@ enum CacheOption : u32 {
 };
 
 // 0, or 1 when there is no such item or the cache is not in order. Before the start only the two
-// trace switches are written, as 0. Takes no lock.
+// trace switches are written, as 0.
 u32 rscpgi_get_info(u32 item, u32* value);
 u32 rscpso_set_option(u32 option, i32 value, u32 mask);
 

@@ -26,6 +26,8 @@ struct ImageSlot {
   Counter counters[1 << kCounterBits];
 };
 
+constexpr int kMostImages = 64;  // the current one and those that are still being read
+
 extern constinit std::atomic<ImageSlot*> current_image_slot;
 
 // Makes a buffer from calloc, or none, the current image and takes it over. False when too many
