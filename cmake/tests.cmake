@@ -39,6 +39,7 @@ endforeach()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZOP_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
 add_dependencies(tests_tests zop)  # they look at its exports
+target_link_libraries(codepages_tests PRIVATE icuuc)  # as a second opinion on every page
 
 # Programs a user would start from: they check themselves.
 foreach(name demo c_program)
