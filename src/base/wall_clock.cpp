@@ -2,14 +2,15 @@
 
 #include <algorithm>
 #include <atomic>
-#include <string>
+#include <string_view>
 
 #include "base/guarded_memory.h"
 #include "base/memory_block_registry.h"
 #include "base/performance_counter.h"
 #include "base/threads.h"
+#include "platform/clocks.h"
 #include "platform/lock.h"
-#include "platform/platform.h"
+#include "platform/process.h"
 #include "text/formatted_text.h"
 
 using platform::LockGuard;
@@ -45,8 +46,13 @@ NTShmBlock shared_block;
 constinit platform::Lock clock_lock = {};  // for everything but reading a Reading
 constinit std::atomic<bool> started = false;
 bool shared = false;
-std::u16string shared_system = u"XXX";
-std::u16string shared_instance = u"00";
+using Name = VEM_UC[64];
+Name shared_system = u"XXX";
+Name shared_instance = u"00";
+
+void set_name(Name& name, const VEM_UC* text) {
+  if (text != nullptr) name[std::u16string_view(text).copy(name, std::size(name) - 1)] = 0;
+}
 
 void make_writable(bool writable) {
   const u32 protection = writable ? MEM_READ_WRITE : MEM_READ_ONLY;
@@ -92,6 +98,15 @@ i64 time_at(const Source& source, i64 counter) {
   return source.time + std::max(elapsed, source.correction);
 }
 
+// Missed updates are made up for one by one, and each sets the clock a millisecond ahead. Where the
+// system's time has leapt over many, they are skipped.
+void advance_next_sync() {
+  constexpr i64 kMostMadeUp = 24;
+  const i64 now = time_at(*base, base->counter) / kMicroseconds;
+  const i64 missed = (now - next_sync()) / base->interval;
+  next_sync() += base->interval * (missed > kMostMadeUp ? missed + 1 : 1);
+}
+
 // Takes the base anew unless another process has done so since the given generation. false: another
 // process is at it.
 bool synchronise(bool first, u32 known_generation) {
@@ -113,7 +128,7 @@ bool synchronise(bool first, u32 known_generation) {
       const bool drifts = base->correction < -kLargeDrift || base->correction > kLargeDrift;
       if (drifts && base->interval > kShortInterval) base->interval /= 2;
     }
-    next_sync() += base->interval;
+    advance_next_sync();
     // Readers may already be as far as this update has taken, and a millisecond more.
     base->correction += microseconds(read_counter() - begin, base->frequency) + 1000;
     ++generation();
@@ -133,9 +148,11 @@ void set_up_base() {
 }
 
 bool attach_shared_base() {
-  const std::u16string name = u"VEM_HIGH_RES_TIME_" + shared_system + u"_" + shared_instance;
+  VEM_UC name[3 * std::size(shared_system)];
+  snprintfTruncU16(name, std::size(name), u"VEM_HIGH_RES_TIME_%s_%s", shared_system,
+                   shared_instance);
   const auto open = [&name](auto how) {
-    return how(&shared_block, name.c_str(), sizeof(Base), MEM_READ_WRITE, 0);
+    return how(&shared_block, name, sizeof(Base), MEM_READ_WRITE, 0);
   };
   i32 result = open(NTShmAttach);
   const bool missing = result == SHM_NOT_FOUND;
@@ -232,8 +249,8 @@ i32 NTHrClockGetTime(RstrTimeVal* time, TimeZoneOffset* zone) {
 i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance) {
   {
     LockGuard guard(clock_lock);
-    if (system_id != nullptr) shared_system = system_id;
-    if (instance != nullptr) shared_instance = instance;
+    set_name(shared_system, system_id);
+    set_name(shared_instance, instance);
     if (base == nullptr) shared = true;
   }
   NTHrClockInit();

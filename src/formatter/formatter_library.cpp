@@ -3,7 +3,6 @@
 #include <climits>
 #include <cstring>
 #include <new>
-#include <utility>
 
 #include "formatter/ascii_run.h"
 #include "formatter/format_engine.h"
@@ -122,7 +121,7 @@ int format_to(Output& output, const VEM_UC* format, va_list arguments) try {
 
 EXPORT int vvfprintfU16(std::FILE* stream, VEM_UC* buffer, const u64* capacity,
                         const VEM_UC* format, va_list arguments) {
-  const int old_errno = std::exchange(errno, 0);
+  const int old_errno = errno;
   int result;
   if (stream == nullptr) {
     formatter::BufferOutput<VEM_UC> output(buffer, *capacity);

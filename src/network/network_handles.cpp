@@ -11,6 +11,7 @@
 #include "network/name_lookup_cache.h"
 #include "network/own_addresses.h"
 #include "network/socket_interface.h"
+#include "platform/lasting.h"
 #include "platform/platform.h"
 #include "text/formatter_library.h"
 
@@ -31,7 +32,7 @@ i32 users;  // below 0 after more exits than starts
 std::atomic<bool> complete;
 
 // The numbers that are free. The one given back last is taken first.
-std::unique_ptr<u64[]> free_handles_block;
+constinit platform::Lasting<std::unique_ptr<u64[]>> free_handles_block;
 FixedTable* free_handles;
 
 // Creations before the first of this start: a thread that still closes a handle of an earlier start
@@ -48,13 +49,13 @@ i32 socket_layer_result(i32 si_code, SiFunction function, i32 error, const VEM_U
 
 i32 build_table(i32 max_handles) {
   const u64 size = FtCalcSize(0, max_handles, 4);
-  free_handles_block.reset(new (std::nothrow) u64[size / sizeof(u64) + 1]());
-  if (free_handles_block == nullptr) {
+  free_handles_block->reset(new (std::nothrow) u64[size / sizeof(u64) + 1]());
+  if (*free_handles_block == nullptr) {
     TRACE_ERROR(u"NiIInit: failed to allocate nitab_free (%u)", static_cast<u32>(size));
     return NIEINTERN;
   }
   const LockGuard guard(network::handles_lock);
-  FtInit(free_handles_block.get(), u"NITAB_FREE", 0, max_handles, 4, &free_handles);
+  FtInit(free_handles_block->get(), u"NITAB_FREE", 0, max_handles, 4, &free_handles);
   take_entry(free_handles);  // 0 is never a handle
   creations_before_start = creations;
   ni_max_hdls = max_handles;
@@ -65,7 +66,7 @@ i32 build_table(i32 max_handles) {
 void release_table() {
   const LockGuard guard(network::handles_lock);
   free_handles = nullptr;
-  free_handles_block.reset();
+  free_handles_block->reset();
   ni_max_hdls = kDefaultHandles;
 }
 

@@ -8,8 +8,8 @@
 
 namespace platform {
 
-i32 runtime_error(i32 system_errno);                // as platform/error_numbers.h has it
-i32 system_errno(i32 runtime_error);                // and back
+i32 runtime_error(i32 system_errno);  // no two errors get the same number; 0 stays 0
+i32 system_errno(i32 runtime_error);  // -1 for a number that is no error of this system
 std::string runtime_error_text(i32 runtime_error);  // empty for a number without a text
 
 }  // namespace platform

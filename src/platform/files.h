@@ -10,8 +10,8 @@
 
 namespace platform {
 
-// Files are not inherited by child processes. On failure null or -1, and errno in runtime numbers.
-// An old stream is closed and opened anew.
+// On failure null or -1, and errno in runtime numbers. An old stream is closed and opened anew;
+// child programs inherit it when it is one of the three standard streams.
 std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream = nullptr);
 
 enum OpenFlag : int {
@@ -32,7 +32,8 @@ i64 read_descriptor(int descriptor, void* buffer, std::size_t size);
 enum class FileKind { kNone, kDirectory, kOther };
 FileKind file_kind(const char* path);
 bool free_disk_space(const char* path, u64* bytes);  // that users may take
-// The names in a directory, "." and ".." included; 0, or an error in runtime numbers.
+// The names in a directory, "." and ".." included; 0, or an error in runtime numbers, which
+// leaves the list as it was.
 i32 read_directory(const char* path, std::vector<std::string>* names);
 
 }  // namespace platform

@@ -2,7 +2,7 @@
 // The front page of all that the library asks of the operating system. Include the header of the
 // subject that you need; this one brings those that most rooms use. The others are sockets.h,
 // memory.h, registry.h and statistics.h. The files posix_*.cpp supply them all, and system headers
-// for these matters are included nowhere else.
+// for these matters are included nowhere else. Static objects with a destructor: see lasting.h.
 //
 // What holds for every call unless its comment says otherwise:
 //   - Texts are UTF-8; text/system_names.h turns 16-bit names and paths into them.

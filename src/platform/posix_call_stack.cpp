@@ -7,7 +7,8 @@
 #include <fstream>
 #include <map>
 
-#include "platform/platform.h"
+#include "platform/diagnostics.h"
+#include "platform/lock.h"
 
 namespace platform {
 namespace {

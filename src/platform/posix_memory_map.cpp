@@ -10,9 +10,10 @@
 #include <new>
 
 #include "platform/memory.h"
-#include "platform/platform.h"
 #include "platform/posix_services.h"
 #include "platform/posix_system_files.h"
+#include "platform/process.h"
+#include "platform/services.h"
 
 namespace platform {
 

@@ -11,10 +11,15 @@
 #include <filesystem>
 #include <limits>
 
+#include "platform/diagnostics.h"
+#include "platform/errors.h"
+#include "platform/files.h"
 #include "platform/memory.h"
-#include "platform/platform.h"
 #include "platform/posix_services.h"
 #include "platform/posix_system_files.h"
+#include "platform/process.h"
+#include "platform/services.h"
+#include "platform/threads.h"
 
 namespace platform {
 
@@ -85,8 +90,7 @@ i32 change_threads(u32 process, Change change) {
   char threads[32];
   std::snprintf(threads, sizeof threads, "/proc/%u/task", process);
   std::vector<std::string> numbers;
-  const i32 error = read_directory(threads, &numbers);
-  if (error != 0) return error == ENOENT ? ESRCH : error;
+  if (const i32 error = read_directory(threads, &numbers)) return error == ENOENT ? ESRCH : error;
   for (const std::string& number : numbers) {
     const pid_t thread = std::atoi(number.c_str());  // 0 for "." and ".."
     if (thread != 0 && change(thread) != 0 && errno != ESRCH) return runtime_error(errno);

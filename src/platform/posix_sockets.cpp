@@ -11,6 +11,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "platform/errors.h"
 #include "platform/posix_descriptors.h"
 #include "platform/posix_socket_errors.h"
 #include "platform/sockets.h"
@@ -171,7 +172,7 @@ i32 socket_error(int system_error) {
   for (const ErrorPair& pair : kErrors) {
     if (pair.system == system_error) return pair.number;
   }
-  return system_error;
+  return runtime_error(system_error);
 }
 
 // ---- Sockets ---------------------------------------------------------------------------------

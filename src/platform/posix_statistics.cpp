@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "platform/platform.h"
+#include "platform/files.h"
 #include "platform/posix_system_files.h"
 #include "platform/statistics.h"
 

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <map>
 
-#include "platform/platform.h"
+#include "platform/diagnostics.h"
+#include "platform/lock.h"
 
 namespace platform {
 namespace {

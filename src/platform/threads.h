@@ -11,23 +11,24 @@ namespace platform {
 
 // The system's number of the calling thread; fits 32 bits and is reused after its end.
 u32 thread_number();
-
-// A slot with one value a thread; the system calls no destructors for it. false: none left.
-bool thread_slot_create(u32* slot);
-bool thread_slot_delete(u32 slot);
-bool thread_slot_set(u32 slot, void* value);
-void* thread_slot_get(u32 slot);
+bool is_main_thread();  // in the child of a fork, that is the thread which forked
 
 // A thread that others can wait for. The record belongs to the thread itself and to all who hold
-// it.
+// it. The thread has ended when its routine is over and the library has had its notice of that.
 struct Thread;
 using ThreadPointer = std::shared_ptr<Thread>;
 using ThreadRoutine = u32 (*)(void* argument);
-ThreadPointer thread_start(ThreadRoutine routine, void* argument, u64 stack_size);  // null: failed
+
+// Null: no memory or no thread to be had. A stack size of 0 takes the system's default.
+ThreadPointer thread_start(ThreadRoutine routine, void* argument, u64 stack_size);
 u32 thread_number_of(const Thread& thread);
-bool thread_ended(const Thread& thread, u32* exit_code);
+bool thread_ended(const Thread& thread, u32* exit_code);       // does not wait
 void thread_wait_any(std::span<const ThreadPointer> threads);  // returns when one of them has ended
-bool thread_cancel(Thread& thread);            // acts when the thread reaches a cancellation point
-[[noreturn]] void thread_exit(u32 exit_code);  // ends the calling thread; unwinds the stack
+// Acts when the thread reaches a cancellation point; its exit code is -1. false: it has ended.
+bool thread_cancel(Thread& thread);
+
+// Ends the calling thread and unwinds its stack. An exit code other than 0 is a failure: in the
+// main thread it ends the process by end_process, and so it does after the end of the last thread.
+[[noreturn]] void thread_exit(u32 exit_code);
 
 }  // namespace platform

@@ -16,7 +16,8 @@ using OxErrorHandler = void (*)(const VEM_UC* function, const VEM_UC* error_id, 
                                 u32 parameter_count);
 
 // Installs the handler for all threads (null removes it) and answers the one before. Without a
-// handler, or when it returns, a raise ends the calling thread alone with exit code -1.
+// handler a raise writes its id and parameters to standard error. Then, as after a handler that
+// returns, it ends the calling thread with exit code -1; the main thread takes the process with it.
 OxErrorHandler ox_zenukSetHandler(OxErrorHandler handler);
 
 namespace unchecked {

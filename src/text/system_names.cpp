@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <new>
 
 #include "platform/platform.h"
 #include "text/utf8.h"
@@ -42,7 +43,9 @@ const VEM_UC* intern(std::u16string text) {
 
 }  // namespace
 
-const VEM_UC* environment_text(const VEM_UC* name) {
+const VEM_UC* environment_text(const VEM_UC* name) try {
   const char* value = platform::environment(system_name(name).c_str());
   return value == nullptr ? nullptr : intern(text_from_system(value));
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }

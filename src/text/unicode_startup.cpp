@@ -7,6 +7,7 @@
 #include <new>
 #include <string>
 
+#include "platform/lasting.h"
 #include "platform/platform.h"
 #include "text/unicode_messages.h"
 
@@ -60,7 +61,7 @@ void write_without_standard_error(i32 level, const TraceLine& line) {
 }
 
 bool path_changed = false;
-std::string old_path;
+platform::Lasting<std::string> old_path;
 
 }  // namespace
 
@@ -180,8 +181,8 @@ void nlsui_setPath(const char* directory) {
   const char* path = platform::environment("PATH");
   std::string new_path;
   try {
-    old_path = path != nullptr ? path : "";
-    new_path = path != nullptr ? directory + (";" + old_path) : directory;
+    *old_path = path != nullptr ? path : "";
+    new_path = path != nullptr ? directory + (";" + *old_path) : directory;
   } catch (const std::bad_alloc&) {
     STARTUP_TRACE(STARTUP_LOW, "Not enough memory to keep PATH, it will not be changed.");
     return;
@@ -192,7 +193,7 @@ void nlsui_setPath(const char* directory) {
 
 void nlsui_resetPath() {
   if (!path_changed) return;
-  platform::set_environment("PATH", old_path.c_str());
+  platform::set_environment("PATH", old_path->c_str());
   path_changed = false;
-  STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "Environment variable reset:  PATH=%s", old_path.c_str());
+  STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "Environment variable reset:  PATH=%s", old_path->c_str());
 }
