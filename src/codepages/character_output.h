@@ -5,6 +5,7 @@
 #pragma once
 
 #include "codepages/converter_object.h"
+#include "codepages/held_tables.h"
 
 u32 rscpCEncodeU4(rscpCObj_t* obj, u8** out, u8* out_end, u32 character);
 // The same for an internal character number; one without a Unicode value gives 2048.
@@ -14,3 +15,6 @@ u32 rscpCEncodeVEMcharL(u8* out, u32* length, u16 vemchar, rscpCObj_t* obj);
 
 // Not provided: says so and answers 1.
 u32 rscpCDecodeU4();
+
+// Holds the object's output tables, after looking them up if they are missing or stale.
+u32 rscppos__prepare_out_side(rscpCObj_t* obj, HeldTables& tables);

@@ -34,6 +34,12 @@ enum NlsKind : u32 {
   NLS_AsianUni = 39,  // which of the Asian kinds, the language says
 };
 
+// The mixed kinds, which share the lead bytes 81 to 9F with Shift-JIS.
+constexpr bool has_shift_jis_level_1(u32 kind) {
+  return kind == NLS_shiftJIS_L1 || kind == NLS_AsianUni ||
+         (kind >= NLS_tradiCh_sJIS_L1 && kind <= NLS_corea_sJIS_L1);
+}
+
 // An "l_" method is its namesake, activated anew when the host's language changes. U2 is UCS-2, U6
 // UTF-16, U4 UTF-32, U8 UTF-8; "sw" is the byte order opposite to the host's.
 enum ConversionMethod : u32 {

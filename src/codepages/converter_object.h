@@ -50,6 +50,13 @@ struct rscp2022State_t {
   u32 out_last_2022_used : 4;
 };
 
+// Consecutive input codes whose output codes are consecutive too (linear_runs.h).
+struct LinearRun {
+  u16 first;
+  u16 count;
+  u16 distance;  // output minus input, modulo 2^16
+};
+
 struct rscpCObj_t {
   u32 timestamp;  // the cache's reorg_version at the last look-up; 0 forces a new one
   VEM_UC incode[4];
@@ -93,6 +100,7 @@ struct rscpCObj_t {
   u32 subst_code_U4;  // the substitute as a Unicode value
   rscp2022State_t iso2022;
   u32 ccci_f1_in_7;  // position of the filter table in the cache
+  LinearRun runs[2];
 };
 
 // Starts the engine if need be and answers how that went; the object is filled in either case.

@@ -15,3 +15,6 @@ u16 rscputv__uchar_to_vemchar(u32 character);
 // 0, or 2048 with a report when there is no counterpart. These two know U+0000.
 u32 rscpvtus__vemchar_to_uchar_chk(u32* character, u16 vemchar);
 u32 rscputvs__uchar_to_vemchar_chk(u16* vemchar, u32 character);
+
+// Records that the number stands for no character, and answers 2048.
+u32 report_number_without_character(u16 vemchar);

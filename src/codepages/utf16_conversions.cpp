@@ -1,0 +1,122 @@
+// The methods whose input is 16-bit units and whose output goes through the output tables.
+#include <algorithm>
+
+#include "codepages/character_input.h"
+#include "codepages/conversion_methods.h"
+#include "codepages/icon_characters.h"
+#include "codepages/linear_runs.h"
+#include "codepages/output_codes.h"
+#include "text/utf8_units.h"
+
+namespace {
+
+enum class Checks { kNone, kControls, kControlsAndOwnCharacters };
+
+// So many units are taken singly before the runs are tried again.
+constexpr std::size_t kSingleSteps = 32;
+constexpr u32 kFirstPrivateHighSurrogate = 0xDB80;
+
+template <Checks checks>
+constexpr bool is_usual(u32 unit) {
+  if (checks != Checks::kNone && is_control_code(unit)) return false;
+  if (checks == Checks::kControlsAndOwnCharacters && is_private_use(unit)) return false;
+  return !is_high_surrogate(unit);
+}
+
+// Nearly all text consists of units that stand alone and become one or two bytes. Converts such
+// while they last; the general step would give the same.
+template <bool big_endian, Checks checks>
+void convert_usual_units(Conversion& c) {
+  const CacheImage& image = *c.image;
+  const T2Entry* const output = image.t2(c.obj.out_no);
+  const LinearRuns runs(c.obj.runs, big_endian);
+  const u8* in = c.in;
+  u8* out = c.out;
+  const auto units_left = [&] { return static_cast<std::size_t>(c.in_end - in) / 2; };
+  const auto room = [&] { return static_cast<std::size_t>(c.out_end - out); };
+
+  for (;;) {
+    const std::size_t narrowed = runs.narrow(in, out, std::min(units_left(), room()));
+    in += 2 * narrowed;
+    out += narrowed;
+    const u8* const stop = in + 2 * std::min({units_left(), room() / 2, kSingleSteps});
+    if (in == stop) break;
+    for (; in != stop; in += 2) {
+      const u32 unit = read_unit(in, big_endian);
+      if (!is_usual<checks>(unit)) break;
+      const u32 written = write_short_code(output_entry(image, output, unit), unit, out);
+      if (written == 0) break;
+      out += written;
+    }
+    if (in != stop) break;
+  }
+  c.in = in;
+  c.out = out;
+}
+
+Verdict encode(Conversion& c, u32 character, std::size_t length) {
+  return c.consume(length, verdict_of(c, rscpeu4__encode_u4(c, character)));
+}
+
+Verdict convert_one(Conversion& c, bool big_endian, Checks checks) {
+  if (c.rest() < 2) return Verdict::kPartial;
+  const auto unit_at = [&](std::size_t index) { return read_unit(c.in + 2 * index, big_endian); };
+  const u32 unit = unit_at(0);
+  const bool own_characters = checks == Checks::kControlsAndOwnCharacters;
+
+  if (is_high_surrogate(unit)) {
+    if (c.rest() < 4) return Verdict::kPartial;
+    if (!is_low_surrogate(unit_at(1))) return encode(c, unit, 2);
+    if (own_characters && unit >= kFirstPrivateHighSurrogate) return rscpmcl__mb_char_loop(c, 2);
+    return encode(c, joined_surrogates(unit, unit_at(1)), 4);
+  }
+  const bool refuses_controls =
+      checks == Checks::kControls || (own_characters && c.obj.ctrlcodes == CONTROLS_ILLEGAL);
+  if (refuses_controls && is_control_code(unit)) return replace_keeping_width(c, 2);
+  if (!own_characters || !is_private_use(unit)) return encode(c, unit, 2);
+
+  if (unit == kIconIntro && c.rest() >= 6 && unit_at(1) <= 0xFF && unit_at(2) <= 0xFF) {
+    const u32 icon = icon_of(unit_at(1), unit_at(2));
+    return icon != 0 ? encode(c, icon, 6) : encode(c, unit, 2);
+  }
+  return rscpmcl__mb_char_loop(c, 2);
+}
+
+template <bool big_endian, Checks checks>
+Verdict convert_utf16(Conversion& c) {
+  return repeat_to_end(c, [&](Conversion&) {
+    convert_usual_units<big_endian, checks>(c);
+    return c.in == c.in_end ? Verdict::kDone : convert_one(c, big_endian, checks);
+  });
+}
+
+template <Checks checks>
+Verdict convert_in_order_of_kind(Conversion& c) {
+  if (c.obj.in_major == NLS_UTF_16h) return convert_utf16<true, checks>(c);
+  if (c.obj.in_major == NLS_UTF_16l) return convert_utf16<false, checks>(c);
+  return impossible_kind(c);
+}
+
+}  // namespace
+
+Verdict convert_internal_numbers(Conversion& c) {
+  return repeat_to_end(c, [&](Conversion&) {
+    if (c.rest() < 2) return Verdict::kPartial;
+    const auto number = static_cast<u16>(read_unit(c.in, true));
+    return c.consume(2, verdict_of(c, encode_internal_number(c, number)));
+  });
+}
+
+Verdict convert_utf16_big_endian(Conversion& c) { return convert_utf16<true, Checks::kNone>(c); }
+
+Verdict convert_utf16_little_endian(Conversion& c) {
+  return convert_utf16<false, Checks::kNone>(c);
+}
+
+Verdict convert_utf16_without_controls(Conversion& c) {
+  return convert_in_order_of_kind<Checks::kControls>(c);
+}
+
+Verdict convert_utf16_with_own_characters(Conversion& c) {
+  return convert_in_order_of_kind<Checks::kControlsAndOwnCharacters>(c);
+}
