@@ -226,8 +226,18 @@ TEST(StartedThreads, AnswerACodeWithoutMemory) {
     if (waited != THR_ERR_OK) ThrJoin(id, &code);
     return waited;
   };
-  EXPECT_TRUE(
-      survives_failing_allocations(road, THR_ERR_OK, {THR_ERR_NO_RESOURCES, THR_ERR_NO_MEMORY}));
+  // The heap is not counted: a thread frees its last blocks some time after it has been joined.
+  bool failed = true;
+  for (u64 n = 1; failed; ++n) {
+    i64 code;
+    {
+      const FailingAllocation failure(n);
+      code = road();
+      failed = failure.happened();
+    }
+    EXPECT_TRUE(code == THR_ERR_OK || code == THR_ERR_NO_RESOURCES || code == THR_ERR_NO_MEMORY);
+    EXPECT_EQ(road(), THR_ERR_OK) << n;
+  }
 }
 
 TEST(Threads, HaveAnIdAndValuesAndEndWithoutMemory) {
