@@ -16,7 +16,7 @@ struct ZopCoreHooks {
   void (*release_objects)(ZopCntl* connection);
 
   // Whole calls, for recording, replaying and resetting a server. Empty: ZOP_CALL_NOT_SUPPORTED.
-  ZOP_RC (*call)
+  ZOP_RC(*call)
   (ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* importing, ZOP_TABLE* tables);
   ZOP_RC (*call_and_receive)(ZOP_HANDLE handle, const VEM_UC* function);
   ZOP_RC (*dispatch)(ZOP_HANDLE handle);
