@@ -55,9 +55,11 @@ struct IoBuffer {
   u8* start;
   u8* cursor;
   u32 size;
-  u32 unread;    // 0 while writing
-  u32 room;      // 0 while reading
-  u32 received;  // length of the last piece
+  u32 unread;           // 0 while writing
+  u32 room;             // 0 while reading
+  u32 received;         // length of the last piece
+  bool within_message;  // the next piece continues the message being read
+  bool later_piece;     // the last one did
 };
 
 // Where the connection stands.
@@ -65,7 +67,8 @@ struct ConnectionState {
   SharedValue<bool> opened;    // by this side, as a client
   SharedValue<bool> accepted;  // as a server
   SharedValue<bool> closed;
-  SharedValue<bool> broken;  // the transport has lost it
+  SharedValue<bool> broken;     // the transport has lost it
+  SharedValue<bool> in_driver;  // its thread is inside the transport, where it may wait for long
   bool reading;
   bool writing;
   bool spooled;  // output goes into the queue
@@ -221,7 +224,7 @@ struct ZopCntl {
   SharedValue<bool> in_use;
   SharedValue<bool> traced;
   ConnectionState state;
-  IoCode error_state;  // once set, every further operation answers it
+  SharedValue<IoCode> error_state;  // once set, every further operation answers it
   SharedValue<ThrId> owner;
   IoBuffer io;
   ZopCallStatistics statistics;

@@ -20,6 +20,9 @@ struct ZopSettings {
   SharedValue<u32> ignore_conversion_errors = 1;  // ZOP_IGNORE_CONV_ERROR
   SharedValue<u32> replacement_char = u'#';       // ZOP_REPL_CHAR
 
+  // Of partners with one byte a character that name none.
+  SharedValue<CodePage> system_code_page = code_page_of(u"1100");
+
   SharedValue<bool> no_delta;      // ZOP_NO_DELTA
   SharedValue<bool> no_compress;   // ZOP_NO_COMPRESS
   SharedValue<bool> no_add_field;  // ZOP_NO_ADD_FIELD
@@ -35,5 +38,9 @@ struct ZopSettings {
 };
 
 inline constinit ZopSettings zop_settings;
+
+inline bool zop_traces_all() {
+  return zop_settings.trace_level != 0 || zop_settings.cpic_trace_level != 0;
+}
 
 inline bool zop_is_initialized() { return zop_settings.initialized; }

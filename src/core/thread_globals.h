@@ -51,6 +51,8 @@ struct ConverterCache;
 struct ZopThreadGlobals {
   ThrId thread;
   LastError last;
+  ZOP_HANDLE failed_handle;  // of an open or accept that failed: nobody else knows it
+  u32 failed_serial;
   VEM_UC message[512];
   ExceptionInfo exception_info;
   VEM_UC error_key[128];  // handed out to the program
