@@ -156,3 +156,21 @@ enum ContainerId : u16 {
 };
 
 constexpr u32 kLongLengthMark = 0xFFFF;
+
+// Whoever reads the data of these can sign on as somebody else, or reads a hidden value.
+constexpr bool is_secret_container(u32 id) {
+  switch (id) {
+    case kIdPassword:
+    case kIdScrambledPassword:
+    case kIdLogonKey:
+    case kIdScrambledLogonKey:
+    case kIdScrambledValue:
+    case kIdLogonTicket:
+    case kIdIssuedTicket:
+    case kIdCertificate:
+    case kIdExternalIdentity:
+      return true;
+    default:
+      return false;
+  }
+}
