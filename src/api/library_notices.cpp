@@ -2,6 +2,8 @@
 // unloaded.
 
 #include "base/threads.h"
+#include "codepages/converter_cache.h"
+#include "codepages/converter_errors.h"
 #include "platform/platform.h"
 
 namespace platform {
@@ -19,8 +21,11 @@ void end_thread() {
 
 void unload() {
   ThrUnregisterSelf();
-  // Threads of the host that are still inside the library while the process ends need its locks.
-  if (!other_threads_known()) ThrExit();
+  // Threads of the host that are still inside the library while the process ends need its locks
+  // and its code pages.
+  if (other_threads_known()) return;
+  rscpf_finish(kTolerateAll);
+  ThrExit();
 }
 
 }  // namespace
