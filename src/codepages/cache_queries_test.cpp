@@ -23,11 +23,11 @@ TEST(CacheQueries, BeforeTheCacheExists) {
 
 TEST(CacheQueries, DatabaseCodePagesUpToTheCapacity) {
   rscpHooks.profile_parameter.set([](const VEM_UC* name) {
-    return name == std::u16string_view(u"rscp/operride/TCPDB") ? u"110014018000" : nullptr;
+    return name == std::u16string_view(u"rscp/operride/TCPDB") ? u"14018000" : nullptr;
   });
   ASSERT_EQ(rscpi_init(kTolerateAll), 0u);
-  const std::tuple<i32, u32, const char*> cases[] = {{10, 0, "110014018000"},
-                                                     {2, RSCPETOOLONG, "11001401"},
+  const std::tuple<i32, u32, const char*> cases[] = {{10, 0, "410314018000"},
+                                                     {2, RSCPETOOLONG, "41031401"},
                                                      {0, RSCPETOOLONG, ""},
                                                      {-1, RSCPETOOLONG, ""}};
   VEM_UC pages[60 * 4];

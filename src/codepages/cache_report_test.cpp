@@ -66,11 +66,13 @@ TEST_F(StartedCacheReport, ShowsThePagesThatAreLoaded) {
   rscpCObj_t converter;
   rscpCInit(&converter, u"1100", u"0120", MISS_STOP, BROKEN_STOP, FILL_NEVER);
   rscpCSetUseF1(&converter, FILTER_NOT);
+  rscpCSetCtrlCode(&converter, CONTROLS_TRY);
+  rscpCSetVEMOwnChCv(&converter, OWN_CHARACTERS_IGNORE);
   ASSERT_EQ(rscpCActivate(&converter), 0u);
 
   const Lines pages = report(kReportCodePages);
   EXPECT_EQ(starting_with(pages, "| 1100 "), 1);
-  EXPECT_EQ(starting_with(pages, "| 1100s"), 1);
+  EXPECT_EQ(starting_with(pages, "| 1100c"), 1);
   EXPECT_EQ(starting_with(pages, "| 11000120"), 1);
   EXPECT_EQ(starting_with(pages, "| 8000"), 0);
   EXPECT_EQ(starting_with(report(kReportSources), "| 1100 |F5-mem|F5-mem|1100T|..........|S"), 1);

@@ -55,9 +55,11 @@ TEST(HostHooks, TheAbsentDatabaseSpeaksAtItsTraceLevel) {
     rscpstl_set_trace_level(level);
     testing::internal::CaptureStderr();
     EXPECT_EQ(rscpf1t__flush_one_table(u"TCP00") | rscpgdi__general_db_init(), 0u);
+    EXPECT_FALSE(database_connected());
+    EXPECT_EQ(rscpctdd__check_tabin_DD(u"TCP00"), 2u);
     return std::ranges::count(testing::internal::GetCapturedStderr(), '\n');
   };
-  for (const i32 level : {0, 1, 2}) EXPECT_EQ(said_at(level), level);
+  for (const i32 level : {0, 1, 2}) EXPECT_EQ(said_at(level), 2 * level);
 }
 
 }  // namespace
