@@ -22,7 +22,8 @@ constexpr Sample kSamples[] = {
     {u"1100", "Gr\xFC\xDF\n", u"Grüß\n"},        {u"1500", "\xBC\xD8\xE0 1", u"Мир 1"},
     {u"0120", "\xC1\x40\xF1", u"A 1"},           {u"8000", "\x93\xFA\x96\x7B!", u"日本!"},
     {u"8200", "a\x1B$BF|K\\\x1B(Jz", u"a日本z"}, {u"8300", "\xA4\xA4\xA4\xE5", u"中文"},
-    {u"8400", "\xD6\xD0\xCE\xC4", u"中文"},      {u"8500", "\xC7\xD1\xB1\xDB", u"한글"},
+    {u"8400", "\xD6\xD0\xCE\xC4", u"中文"},      {u"8401", "\x90\x30\x81\x30\xD6\xD0", u"\U00010000中"},
+    {u"8500", "\xC7\xD1\xB1\xDB", u"한글"},
 };
 
 std::string_view bytes_of(std::u16string_view text) {
@@ -72,7 +73,7 @@ TEST(CacheUnderLoad, EveryResultIsRightWhileImagesFillAndAreReplaced) {
   std::vector<std::jthread> converters, activators;
   for (int i = 0; i < 6; ++i) {
     converters.emplace_back([&, i] {
-      Converter converter(kSamples[i / 2 == 2 ? 3 : i / 2], i % 2 == 0, false, 2000);
+      Converter converter(kSamples[i], i % 2 == 0, false, 2000);
       do {
         converter.check();
         ++conversions;
