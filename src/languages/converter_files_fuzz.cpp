@@ -2,11 +2,13 @@
 // are given to it as each of them; a page that it accepts must then convert within its buffers.
 
 #include <cstdlib>
+#include <cstring>
 #include <vector>
 
 #include "codepages/conversion.h"
 #include "codepages/converter_activation.h"
 #include "codepages/test_host.h"
+#include "languages/locale_table_file.h"
 
 namespace {
 
@@ -27,6 +29,17 @@ void convert(const VEM_UC* from, const VEM_UC* to, std::span<const u8> input) {
   require(in >= input.data() && in <= input.data() + input.size());
 }
 
+// The file line by line and the table made of it must agree.
+void look_up_locale() {
+  LocaleRow from_file{.language = u'E', .country = {u'U', u'S', u' '}};
+  std::ranges::fill(from_file.platform, u' ');
+  std::ranges::fill(from_file.modifier, u' ');
+  LocaleRow from_table = from_file;
+  require(look_up_tcp0c(&from_file, kTolerateAll) ==
+          LocaleTable().look_up(&from_table, kTolerateAll));
+  require(std::memcmp(&from_file, &from_table, sizeof from_file) == 0);
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
@@ -40,5 +53,6 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
   convert(u"1102", u"1100", {data, size});
   convert(u"1100", u"1102", {data, size});
   require(TestHost::image().db_cp_count <= std::size(TestHost::image().db_code_pages));
+  look_up_locale();
   return 0;
 }
