@@ -65,7 +65,7 @@ class Converter {
 
 TEST(CacheUnderLoad, EveryResultIsRightWhileImagesFillAndAreReplaced) {
   const TestHost host;
-  TestHost::profile[u"rsts/ccc/cachesize"] = u"2200000";  // too small for all the samples
+  TestHost::profile[u"rsts/ccc/cachesize"] = u"1500000";  // too small for all the samples
   TestHost::profile[u"rsts/ccc/cache07"] = u"40000";
 
   std::atomic<bool> done = false;
@@ -73,7 +73,8 @@ TEST(CacheUnderLoad, EveryResultIsRightWhileImagesFillAndAreReplaced) {
   std::vector<std::jthread> converters, activators;
   for (int i = 0; i < 6; ++i) {
     converters.emplace_back([&, i] {
-      Converter converter(kSamples[i], i % 2 == 0, false, 2000);
+      // The long texts outlast a layout.
+      Converter converter(kSamples[i], i % 2 == 0, false, i < 3 ? 5 : 100'000);
       do {
         converter.check();
         ++conversions;
