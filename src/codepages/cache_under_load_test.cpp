@@ -19,10 +19,14 @@ struct Sample {
 
 // Tables, shortcuts, shift states and ranges.
 constexpr Sample kSamples[] = {
-    {u"1100", "Gr\xFC\xDF\n", u"Grüß\n"},        {u"1500", "\xBC\xD8\xE0 1", u"Мир 1"},
-    {u"0120", "\xC1\x40\xF1", u"A 1"},           {u"8000", "\x93\xFA\x96\x7B!", u"日本!"},
-    {u"8200", "a\x1B$BF|K\\\x1B(Jz", u"a日本z"}, {u"8300", "\xA4\xA4\xA4\xE5", u"中文"},
-    {u"8400", "\xD6\xD0\xCE\xC4", u"中文"},      {u"8401", "\x90\x30\x81\x30\xD6\xD0", u"\U00010000中"},
+    {u"1100", "Gr\xFC\xDF\n", u"Grüß\n"},
+    {u"1500", "\xBC\xD8\xE0 1", u"Мир 1"},
+    {u"0120", "\xC1\x40\xF1", u"A 1"},
+    {u"8000", "\x93\xFA\x96\x7B!", u"日本!"},
+    {u"8200", "a\x1B$BF|K\\\x1B(Jz", u"a日本z"},
+    {u"8300", "\xA4\xA4\xA4\xE5", u"中文"},
+    {u"8400", "\xD6\xD0\xCE\xC4", u"中文"},
+    {u"8401", "\x90\x30\x81\x30\xD6\xD0", u"\U00010000中"},
     {u"8500", "\xC7\xD1\xB1\xDB", u"한글"},
 };
 
@@ -69,7 +73,6 @@ TEST(CacheUnderLoad, EveryResultIsRightWhileImagesFillAndAreReplaced) {
   TestHost::profile[u"rsts/ccc/cache07"] = u"40000";
 
   std::atomic<bool> done = false;
-  std::atomic<int> conversions = 0;
   std::vector<std::jthread> converters, activators;
   for (int i = 0; i < 6; ++i) {
     converters.emplace_back([&, i] {
@@ -77,7 +80,6 @@ TEST(CacheUnderLoad, EveryResultIsRightWhileImagesFillAndAreReplaced) {
       Converter converter(kSamples[i], i % 2 == 0, false, i < 3 ? 5 : 100'000);
       do {
         converter.check();
-        ++conversions;
       } while (!done && !testing::Test::HasFailure());
     });
   }
@@ -93,7 +95,6 @@ TEST(CacheUnderLoad, EveryResultIsRightWhileImagesFillAndAreReplaced) {
   done = true;
   converters.clear();
 
-  EXPECT_GE(conversions, 6);
   EXPECT_TRUE(TestHost::wrote("Overflow. Loading"));
 }
 
