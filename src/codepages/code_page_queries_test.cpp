@@ -22,8 +22,8 @@ TEST(CodePageQueries, DescribeAPage) {
       {u"1100", 1, kFamilyAscii, u'A', kSpaceAscii},
       {u"0100", 1, kFamilyEbcdic, u'E', kSpaceEbcdic},
       {u"8000", 1, kFamilyAscii, u'A', kSpaceJapanese},
-      {u"4102", 2, kFamily16BigEndian, u'U', kSpaceUnknown},  // no blank before it is loaded
-      {u"4105", 4, kFamily32LittleEndian, u'U', kSpaceUnknown},
+      {u"4102", 2, kFamily16BigEndian, u'U', kSpace16BigEndian},
+      {u"4105", 4, kFamily32LittleEndian, u'U', kSpace32LittleEndian},
   };
   for (const auto& [page, unit, family, letter, space] : cases) {
     SCOPED_TRACE(std::string(page, page + 4));

@@ -120,7 +120,7 @@ TEST(Activation, ObjectsOutliveTheirImage) {
 
 TEST(Activation, AFullCacheIsLaidOutAnewOnce) {
   const TestHost host;
-  host.profile[u"rsts/ccc/cachesize"] = u"1400000";
+  host.profile[u"rsts/ccc/cachesize"] = u"900000";
   for (const VEM_UC* name : {u"8000", u"8300", u"8400", u"8500", u"8000"}) {
     rscpCObj_t obj = active_converter(u"4103", name);
     EXPECT_EQ(converted(obj, "41 00"), "41");
