@@ -67,7 +67,7 @@ i32 set_talkmode(NiBufExt* ext, u32 mode, bool later) {
   later = later || ext->handshake > 0;
   (later ? ext->saved_talkmode : ext->talkmode) = static_cast<u8>(mode);
   TRACE(2, u"NiBufSetParam: hdl %d, set %s talkmode %s\n", NiRecToHdl(ext->hdl),
-        later ? u"save" : u"", NiTalkModeName(static_cast<u8>(mode)));
+        later ? u"save" : u"", talk_mode_name(static_cast<u8>(mode)));
   return 0;
 }
 

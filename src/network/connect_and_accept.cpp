@@ -84,7 +84,7 @@ i32 connect_failure(const NiHdlRec* rec, i32 rc, const VEM_UC* operation) {
 i32 NiPConnect(SI_SOCK* sock, const platform::SocketAddress& peer, i32 timeout) {
   const i32 rc = SiConnect(sock, &peer.ipv4, peer.port);
   if (rc == SI_OK) {
-    NiPForgetFailedPeer();
+    forget_failed_peer();
     return 0;
   }
   if (rc == SI_ECONN_INPROG) TRACE(2, u"NiPConnect: connect in progress\n");
@@ -93,7 +93,7 @@ i32 NiPConnect(SI_SOCK* sock, const platform::SocketAddress& peer, i32 timeout) 
   }
   if (rc == SI_ECONN_INPROG || rc == SI_EINTR) return NiPConnect2(sock, peer, timeout);
 
-  const bool is_new = NiPNoteFailedPeer(peer);
+  const bool is_new = note_failed_peer(peer);
   if (!is_new) {
     TRACE(2, u"NiPConnect: connect to partner failed (errno %d)\n", sock->last_error);
   }

@@ -73,7 +73,7 @@ void NiErrSet(i32 code) {
 }
 
 NiHdlRec* network::valid_record(const VEM_UC* caller, NiHandle hdl) {
-  if (NiHdlInUse(hdl)) return &nitab[hdl];
+  if (handle_is_in_use(hdl)) return &nitab[hdl];
   TRACE_ERROR(u"%s: invalid hdl %d", caller, hdl);
   NI_FAILURE(NIEINVAL, u"");
   return nullptr;

@@ -16,7 +16,7 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 
 NiHdlRec* record_of(const VEM_UC* caller, NiHandle hdl) {
-  if (NiHdlInUse(hdl)) return &nitab[hdl];
+  if (handle_is_in_use(hdl)) return &nitab[hdl];
   NI_TRACED_FAILURE(NIEINVAL, u"%s: hdl %d invalid", caller, hdl);
   return nullptr;
 }

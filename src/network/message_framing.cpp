@@ -33,12 +33,12 @@ struct Transfer {
 
   void trace_timeout(u32 rest) const {
     NI_TRACE(rec, u"%s: %s %u, rest %u, %u packs, %s, hdl %d, total %u, +wait %u ms\n", operation,
-             verb, *done, rest, packs, NiTalkModeName(talk_mode), hdl(),
+             verb, *done, rest, packs, talk_mode_name(talk_mode), hdl(),
              static_cast<u32>(*done) + rest, deadline.timeout_ms());
   }
   void trace_complete() const {
     NI_TRACE(rec, u"%s: %s %u, %u packs, %s, hdl %d, data complete\n", operation, verb, *done,
-             packs, NiTalkModeName(talk_mode), hdl());
+             packs, talk_mode_name(talk_mode), hdl());
   }
 };
 
@@ -211,7 +211,7 @@ i32 read_body(Transfer* transfer, void* buffer, i32 size) {
     const u32 room = static_cast<u32>(size - *transfer->done);
     if (room == 0) {
       NI_TRACE(rec, u"NiIRead: read %u, rest %u, %u packs, %s, hdl %d, total %u, maxlen reached\n",
-               size, rec->bytes_to_read, transfer->packs, NiTalkModeName(transfer->talk_mode),
+               size, rec->bytes_to_read, transfer->packs, talk_mode_name(transfer->talk_mode),
                transfer->hdl(), static_cast<u32>(size) + rec->bytes_to_read);
       return NI_FAILURE(NIETOO_SMALL, u"NiIRead: maxlen reached");
     }
@@ -224,7 +224,7 @@ i32 read_body(Transfer* transfer, void* buffer, i32 size) {
     if (rc != 0) return rc;
     if ((rec->flags & NI_SINGLE_READ) != 0 && rec->bytes_to_read != 0) {
       NI_TRACE(rec, u"NiIRead: read %u, rest %u, %u packs, %s, single read mode\n", *transfer->done,
-               rec->bytes_to_read, transfer->packs, NiTalkModeName(transfer->talk_mode));
+               rec->bytes_to_read, transfer->packs, talk_mode_name(transfer->talk_mode));
       return NI_FAILURE(NIETIMEOUT, u"NiIRead: single read mode");
     }
   }
@@ -300,7 +300,7 @@ i32 pending_bytes(const VEM_UC* caller, NiHandle hdl, i32 direction) {
 }
 
 NiHdlRec* record_with_socket(const VEM_UC* caller, NiHandle hdl) {
-  const i32 socket = NiHdlInUse(hdl) ? nitab[hdl].sock.socket : -1;
+  const i32 socket = handle_is_in_use(hdl) ? nitab[hdl].sock.socket : -1;
   if (socket != -1) return &nitab[hdl];
   TRACE_ERROR(u"%s: hdl %d or socket %d invalid", caller, hdl, socket);
   return nullptr;
@@ -308,7 +308,7 @@ NiHdlRec* record_with_socket(const VEM_UC* caller, NiHandle hdl) {
 
 }  // namespace
 
-const VEM_UC* NiTalkModeName(u8 talk_mode) {
+const VEM_UC* talk_mode_name(u8 talk_mode) {
   static constexpr const VEM_UC* kNames[] = {u"MESG_IO", u"RAW_IO", u"ROUT_IO"};
   return talk_mode <= ROUT_IO ? kNames[talk_mode] : u"???";
 }

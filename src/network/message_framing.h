@@ -38,7 +38,7 @@ i32 NiWritePending(NiHandle hdl);
 i32 NiISetSingleRead(NiHandle hdl, u8 on);
 u8 NiIGetSingleRead(NiHandle hdl);
 
-const VEM_UC* NiTalkModeName(u8 talk_mode);  // "MESG_IO", "RAW_IO", "ROUT_IO", else "???"
+const VEM_UC* talk_mode_name(u8 talk_mode);  // "MESG_IO", "RAW_IO", "ROUT_IO", else "???"
 
 namespace network {
 

@@ -209,7 +209,7 @@ inline NiHdlRec* NiHdlToRec(NiHandle hdl) { return hdl == kNoHandle ? nullptr : 
 inline NiHandle NiRecToHdl(const NiHdlRec* rec) {
   return rec == nullptr ? kNoHandle : static_cast<NiHandle>(rec - nitab);
 }
-inline bool NiHdlInUse(NiHandle hdl) {
+inline bool handle_is_in_use(NiHandle hdl) {
   return hdl >= 0 && hdl < ni_max_hdls && nitab[hdl].in_use();
 }
 

@@ -28,7 +28,7 @@ i32 begin_taking(NiHdlRec* rec, const NiPassInfo& info) {
   }
   std::unique_ptr<NiPassInfo> kept(new (std::nothrow) NiPassInfo(info));
   if (kept == nullptr) return NI_OUT_OF_MEMORY(u"NiProcMsg");
-  const u32 process = NiPProcessId();
+  const u32 process = prepare_to_take_sockets();
   if (const i32 code = NiSendMsg(rec, 0, NIOP_PASS_PROCESS, &process, sizeof process); code != 0) {
     TRACE_ERROR(u"NiProcMsg: NiSendMsg (rc=%d)", code);
     return code;

@@ -193,16 +193,16 @@ i32 NiPConnect2(SI_SOCK* sock, const SocketAddress& peer, i32 timeout) {
   const i32 rc = SiPeekPendConn(sock, timeout);
   if (rc == SI_ETIMEOUT) return NIETIMEOUT;
   if (rc == SI_OK) {
-    NiPForgetFailedPeer();
+    forget_failed_peer();
     return 0;
   }
-  const u8 log = NiPNoteFailedPeer(peer) ? 1 : 0;
+  const u8 log = note_failed_peer(peer) ? 1 : 0;
   return network::record_failure(
       kTraceModule, __LINE__, rc == SI_EPORT_INUSE ? NIESERV_USED : NIECONN_REFUSED,
       {SiFuncName(SI_FN_PEEK_PEND_CONN), sock->last_error, log}, u"%s", u"NiPConnect2");
 }
 
-bool NiPNoteFailedPeer(const SocketAddress& peer) {
+bool note_failed_peer(const SocketAddress& peer) {
   const platform::LockGuard guard(peer_lock);
   const bool is_new = !has_failed_peer || failed_peer != peer;
   failed_peer = peer;
@@ -210,7 +210,7 @@ bool NiPNoteFailedPeer(const SocketAddress& peer) {
   return is_new;
 }
 
-void NiPForgetFailedPeer() {
+void forget_failed_peer() {
   const platform::LockGuard guard(peer_lock);
   has_failed_peer = false;
 }
