@@ -4,6 +4,7 @@
 
 #include "network/buffered_handles.h"
 #include "network/control_messages.h"
+#include "network/control_output.h"
 #include "network/network_calls.h"
 #include "network/pass_connection.h"
 #include "trace/error_record.h"
@@ -47,7 +48,7 @@ i32 answered(i32 rc, const VEM_UC* sender) {
 
 i32 answer_ping(NiHdlRec* rec) {
   NI_TRACE(rec, u"NiProcMsg: NI_PING received\n");
-  const u32 missing = rec->output_taken;
+  const u32 missing = network::unfinished_output(rec);
   if (missing == 0) return answered(NiICheck(rec, 0, 1), u"NiICheck");
   // The answer would land inside the message that is half written.
   NI_TRACE(rec, u"NiProcMsg: bytes_to_write > 0 (%d), do not send PONG\n", missing);

@@ -124,3 +124,5 @@ i32 network::take_output(NiHdlRec* rec, u32 length, const Deadline& deadline) {
     return rc;
   });
 }
+
+u32 network::unfinished_output(const NiHdlRec* rec) { return rec->output_taken; }

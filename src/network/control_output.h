@@ -27,6 +27,7 @@ void finish_control_message_before_input(NiHdlRec* rec, const platform::Deadline
 
 // Finishes it, too, and takes the output for a message of the application of that length.
 i32 take_output(NiHdlRec* rec, u32 length, const platform::Deadline& deadline);
+u32 unfinished_output(const NiHdlRec* rec);  // for any thread: not 0 while it is taken
 // After each write of it: frees the output when the message is complete.
 inline void note_output_progress(NiHdlRec* rec) {
   const u32 missing = rec->bytes_to_write != 0 ? rec->bytes_to_write : rec->hdr_to_write;
