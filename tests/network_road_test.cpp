@@ -254,6 +254,15 @@ i32 walk(Step... steps) {
 
 testing::AssertionResult survives_short_memory(const std::function<i64()>& road) {
   nlsui_initUnicodeLayer();  // a library that cannot be loaded ends the process
+  // The system's resolver keeps its own lock for good when memory runs out in its first call.
+  platform::services.host_by_name = [](const char*, i32, platform::HostEntry* entry) -> i32 {
+    try {
+      *entry = {"a-router.of-some-length.example", {}, SI_AF_INET, {string("\x7F\0\0\1", 4)}};
+      return 0;
+    } catch (const std::bad_alloc&) {
+      return WSAENOBUFS;
+    }
+  };
   return survives_failing_allocations(road, 0, {NIEINTERN});
 }
 
@@ -299,14 +308,6 @@ TEST(NetworkRoad, CarriesMessagesOrSaysThatMemoryIsShort) {
 }
 
 TEST(NetworkRoad, FindsNamesOrSaysThatMemoryIsShort) {
-  platform::services.host_by_name = [](const char*, i32, platform::HostEntry* entry) -> i32 {
-    try {
-      *entry = {"a-router.of-some-length.example", {}, SI_AF_INET, {string("\x7F\0\0\1", 4)}};
-      return 0;
-    } catch (const std::bad_alloc&) {
-      return WSAENOBUFS;
-    }
-  };
   const auto road = [] {
     NI_ROUTE route;
     u32 address = 0;
