@@ -37,6 +37,7 @@ i32 push_rest(NiHdlRec* rec) {
   NI_TRACE(rec, u"NiIWrite: write %u, %u packs, MESG_IO, hdl %d, data complete\n", length, packs,
            hdl);
   NiBufFree(&rec->control_rest);
+  rec->has_control_rest = false;
   return 0;
 }
 
@@ -51,6 +52,7 @@ i32 start_message(NiHdlRec* rec, const void* buffer, i32 length) {
   rc = push_rest(rec);
   // One of which nothing has left gives way to what the application has to say.
   if (rc != 0 && packet->len == packet->size) NiBufFree(&rec->control_rest);
+  rec->has_control_rest = rec->control_rest != nullptr;
   return rc;
 }
 
@@ -119,7 +121,7 @@ void network::finish_control_message_before_input(NiHdlRec* rec, const Deadline&
 
 i32 network::take_output(NiHdlRec* rec, u32 length, const Deadline& deadline) {
   return while_socket_is_full(rec, deadline, [=] {
-    const i32 rc = push_rest(rec);
+    const i32 rc = rec->control_rest != nullptr ? push_rest(rec) : 0;
     if (rc == 0) rec->output_taken.store(std::max(length, 1u), std::memory_order_relaxed);
     return rc;
   });

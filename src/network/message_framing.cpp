@@ -272,7 +272,7 @@ i32 read_held_input(NiHdlRec* rec, void* buffer, i32 size, const platform::Deadl
 
 i32 read_plain(NiHdlRec* rec, void* buffer, i32 size, const platform::Deadline& deadline,
                i32* read) {
-  network::finish_control_message_before_input(rec, deadline);
+  if (rec->has_control_rest) network::finish_control_message_before_input(rec, deadline);
   if (rec->held_input != nullptr) return read_held_input(rec, buffer, size, deadline, read);
   const i32 rc = NiIRead(rec, buffer, size, deadline, MESG_IO, read);
   // Only the beginning of a message says something about its kind.

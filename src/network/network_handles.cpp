@@ -120,6 +120,7 @@ NiHdlRec* take_record(i32 socket) {
   network::install_socket(rec, {.socket = socket, .family = SI_AF_INET, .type = SI_SOCK_STREAM});
   rec->flags = NI_BLOCKING;
   rec->output_taken = 0;
+  rec->has_control_rest = false;
   rec->input_ended = false;
   rec->start_time = platform::wall_clock_seconds();
   rec->trace_all = ni_trace_all_default.load();

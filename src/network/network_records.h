@@ -195,7 +195,8 @@ struct alignas(64) NiHdlRec : NiConnection {
   // Not 0 while a message of the application is being written: about the bytes that are missing.
   // Leaves 0 only under the lock.
   std::atomic<u32> output_taken;
-  std::atomic<bool> input_ended;  // by a shutdown, after which this system would still deliver
+  std::atomic<bool> has_control_rest;  // spares a reader the lock
+  std::atomic<bool> input_ended;       // by a shutdown, after which this system would still deliver
 
   bool in_use() const { return state.load(std::memory_order_acquire) > NI_FREE; }
 };
