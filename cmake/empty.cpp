@@ -1,1 +1,1 @@
-// The product is made of the rooms' objects alone; a shared library needs a source of its own.
+// For targets that are made of other things alone: each needs a source of its own.

@@ -4,6 +4,18 @@ enable_testing()
 find_package(GTest REQUIRED)
 include(GoogleTest)
 
+# Every test program can let its memory run out: src/platform/failing_allocations.h.
+add_library(failing_allocations OBJECT tests/failing_allocations.cpp)
+target_include_directories(failing_allocations PRIVATE include src)
+target_link_libraries(failing_allocations PRIVATE GTest::gtest)
+
+# Compiling the tests is most of a build's time. They are not optimised, which the product that they
+# call is, and read the test library's headers once, unless a compiler cache does better.
+add_library(test_headers OBJECT EXCLUDE_FROM_ALL cmake/empty.cpp)
+target_link_libraries(test_headers PRIVATE zop_rooms GTest::gtest GTest::gmock)
+target_compile_options(test_headers PRIVATE -O0 -g1 -fPIC)
+target_precompile_headers(test_headers PRIVATE <gmock/gmock.h> <gtest/gtest.h>)
+
 set(test_folders ${CMAKE_SOURCE_DIR}/tests)
 file(GLOB rooms ${CMAKE_SOURCE_DIR}/src/*)
 list(APPEND test_folders ${rooms})
@@ -14,7 +26,12 @@ foreach(folder ${test_folders})
     set(program ${room}_tests)
     add_executable(${program} ${test_sources})
     set_target_properties(${program} PROPERTIES ENABLE_EXPORTS ON)  # call stacks name its functions
-    target_link_libraries(${program} PRIVATE zop_rooms GTest::gtest GTest::gmock GTest::gtest_main)
+    target_link_libraries(${program} PRIVATE zop_rooms failing_allocations
+                                             GTest::gtest GTest::gmock GTest::gtest_main)
+    if(NOT CMAKE_CXX_COMPILER_LAUNCHER)
+      target_compile_options(${program} PRIVATE -O0 -g1 -fPIC)
+      target_precompile_headers(${program} REUSE_FROM test_headers)
+    endif()
     gtest_discover_tests(${program} TEST_PREFIX "${room}: " DISCOVERY_TIMEOUT 60
                          PROPERTIES TIMEOUT 120)
   endif()

@@ -3,6 +3,21 @@
  *
  * Texts are UTF-16: arrays of VEM_UC that end with a zero, written as u"text". Every function may
  * be called from any thread.
+ *
+ * Runtime errors. A few failures have no return value: a table that cannot grow, or its misuse.
+ * Such a call does not return. The library writes the error's id and parameters to standard error,
+ * and
+ *   - in the main thread ends the process by exit(255). The stack is not unwound.
+ *   - in any other thread ends that thread, as pthread_exit does. Its stack is unwound: clean-up
+ *     handlers and C++ destructors run, catch (...) must throw again, and a noexcept function on
+ *     the stack aborts the process. If it was the last thread, the process ends with status 255.
+ *
+ * The end of the program. Threads may go on calling while main returns and the process ends. A
+ * program that has loaded the library with dlopen may unload it when no thread is inside; once
+ * other threads than the main one have used it, it may stay in memory until the process ends.
+ *
+ * Fork. When a process with one thread forks, both sides may go on using their tables. The child of
+ * a process with several threads must call nothing of the library before it starts another program.
  */
 #ifndef ZOP_ZOP_H
 #define ZOP_ZOP_H
@@ -35,8 +50,7 @@ typedef char16_t VEM_UC; /* one UTF-16 unit */
  * table is emptied or deleted. It is aligned to 8 bytes when the line width is a multiple of 8.
  *
  * A table belongs to one thread at a time. A handle of 0 is an empty table that takes no lines.
- * When memory runs out while a table grows, the call does not return: the library ends the thread,
- * or the whole program. A line width of 0 has the same effect.
+ * Memory that runs out while a table grows is a runtime error, and so is a line width of 0.
  */
 typedef struct TABH* ITAB_H; /* an internal table; 0 = none */
 

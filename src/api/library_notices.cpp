@@ -1,12 +1,9 @@
-// What the library does when it is loaded, when a thread that used it ends, and when it is
-// unloaded.
+// What the library does at the events in its process's life; platform/notices.h says when they
+// come.
 
 #include "base/threads.h"
-#include "codepages/converter_cache.h"
-#include "codepages/converter_errors.h"
-#include "platform/platform.h"
+#include "platform/notices.h"
 
-namespace platform {
 namespace {
 
 void load() {
@@ -14,22 +11,17 @@ void load() {
   ThrInitMT();
 }
 
-void end_thread() {
+void release_calling_thread() {
   release_thread_values();
   ThrUnregisterSelf();
 }
 
-void unload() {
-  ThrUnregisterSelf();
-  // Threads of the host that are still inside the library while the process ends need its locks
-  // and its code pages.
-  if (other_threads_known()) return;
-  rscpf_finish(kTolerateAll);
-  ThrExit();
-}
-
 }  // namespace
 
-constinit const LibraryNotices library_notices = {load, end_thread, unload};
-
-}  // namespace platform
+constinit const platform::LibraryNotices platform::library_notices = {
+    .load = load,
+    .thread_end = release_calling_thread,
+    .forked = renumber_forked_thread,
+    // No ThrExit: threads of the host may call until the process is gone, and need the locks.
+    .unload = release_calling_thread,
+};

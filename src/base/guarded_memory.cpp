@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <iterator>
-#include <string>
+#include <new>
+#include <type_traits>
 
 #include "platform/error_numbers.h"
 #include "platform/memory.h"
-#include "text/system_names.h"
 #include "text/text16.h"
+#include "text/utf_converters.h"
 
 using platform::PageAccess;
 
@@ -15,6 +16,12 @@ namespace {
 
 PageAccess access_of(u32 protection) {
   return protection == MEM_READ_ONLY ? PageAccess::kRead : PageAccess::kReadWrite;
+}
+
+ShmCode why_not_mapped(u64 size) try {
+  return platform::has_free_range(size) ? SHM_EXHAUSTED : SHM_NO_ROOM;
+} catch (const std::bad_alloc&) {
+  return SHM_EXHAUSTED;
 }
 
 // For both kinds of block.
@@ -93,7 +100,7 @@ void* NTVmResize(NTVmBlock* block, u64 size, u32 protection, u32 no_guard) {
 i32 NTShmMapAtFree(i32 mapping, u64 total_size, u64 usable_size, u32 no_guard, u8** usable,
                    u8** lower_guard, u8** upper_guard) {
   void* const view = platform::map_shared_memory(mapping, total_size);
-  if (view == nullptr) return SHM_NO_ROOM;
+  if (view == nullptr) return why_not_mapped(total_size);
   const i32 result = NTShmSetGuards(static_cast<u8*>(view), usable_size, no_guard, usable,
                                     lower_guard, upper_guard);
   if (result != SHM_OK) platform::release_memory(view, total_size);
@@ -114,12 +121,26 @@ i32 NTShmSetGuards(u8* view_start, u64 usable_size, u32 no_guard, u8** usable, u
 
 namespace {
 
-// Separators divide a name into folders elsewhere.
-std::string mapping_name(const VEM_UC* name) {
-  std::string result = system_path(name);
-  std::ranges::replace(result, '/', '_');
-  return result;
-}
+// A block's name as the system wants it. It needs no heap, so that leaving a block cannot fail.
+class MappingName {
+ public:
+  explicit MappingName(const VEM_UC* name) {
+    u8* const start = reinterpret_cast<u8*>(text_ + 1);
+    u8* end = start;
+    const auto code = rscpUtf16ToUtf8(&name, name + strlenU16(name), &end, start + kMostBytes);
+    is_valid_ = code == CONV_OK && end != start;
+    // Separators divide a name into folders elsewhere.
+    std::replace_if(
+        start, end, [](u8 byte) { return byte == '/' || byte == '\\'; }, '_');
+  }
+  bool is_valid() const { return is_valid_; }
+  const char* get() const { return text_; }
+
+ private:
+  static constexpr std::size_t kMostBytes = 3 * std::extent_v<decltype(NTShmBlock::name)>;
+  char text_[1 + kMostBytes + 1] = "/";
+  bool is_valid_;
+};
 
 i32 shared_memory_code(i32 error) {
   switch (error) {
@@ -134,26 +155,29 @@ i32 shared_memory_code(i32 error) {
   }
 }
 
-using OpenMapping = i32 (*)(const char* name, u64 size, i32* mapping);
-
+// open: (name, size, out mapping), as the platform's two ways to a mapping.
+template <typename OpenMapping>
 i32 open_block(OpenMapping open, NTShmBlock* opened, const VEM_UC* name, u64 size, u32 protection,
                u32 no_guard) {
   *opened = {};
-  NTShmBlock block = {
-      .requested_size = size, .protection = MEM_PROTECTION_UNSET, .no_guard = no_guard};
-  const std::string mapping = mapping_name(name);
-  if (mapping.empty() || strlenU16(name) >= std::size(block.name)) return SHM_FAILED;
+  NTShmBlock block = {.file = platform::kNoFile,
+                      .requested_size = size,
+                      .protection = MEM_PROTECTION_UNSET,
+                      .no_guard = no_guard};
+  if (name == nullptr || strlenU16(name) >= std::size(block.name)) return SHM_FAILED;
+  const MappingName mapping(name);
+  if (!mapping.is_valid()) return SHM_FAILED;
   memcpyU16(block.name, name, strlenU16(name) + 1);
   u64 pages, total_pages;
   NTVmSizes(size, no_guard, &pages, &block.usable_size, &total_pages, &block.total_size);
   if (size == 0 || block.total_size < size) return SHM_FAILED;
 
-  i32 result = shared_memory_code(open(mapping.c_str(), block.total_size, &block.mapping));
+  i32 result = shared_memory_code(open(mapping.get(), block.total_size, &block.mapping));
   if (result != SHM_OK) return result;
   result = NTShmMapAtFree(block.mapping, block.total_size, block.usable_size, no_guard,
                           &block.usable, &block.view_start, &block.upper_guard);
   if (result != SHM_OK) {
-    platform::close_shared_memory(mapping.c_str(), block.mapping);
+    platform::close_shared_memory(mapping.get(), block.mapping, platform::kNoFile);
     return result;
   }
   NTShmProtect(&block, protection == MEM_READ_ONLY ? MEM_READ_ONLY : MEM_READ_WRITE);
@@ -163,8 +187,14 @@ i32 open_block(OpenMapping open, NTShmBlock* opened, const VEM_UC* name, u64 siz
 
 }  // namespace
 
-i32 NTShmCreate(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard) {
-  return open_block(platform::create_shared_memory, block, name, size, protection, no_guard);
+i32 NTShmCreate(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard,
+                i32 file, const void* /*security*/) {
+  const auto create = [file](const char* mapping_name, u64 total_size, i32* mapping) {
+    return platform::create_shared_memory(mapping_name, total_size, file, mapping);
+  };
+  const i32 result = open_block(create, block, name, size, protection, no_guard);
+  if (result == SHM_OK) block->file = file;
+  return result;
 }
 
 i32 NTShmAttach(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard) {
@@ -175,7 +205,7 @@ i32 NTShmProtect(NTShmBlock* block, u32 protection) { return protect(block, prot
 
 i32 NTShmDetach(NTShmBlock* block) {
   if (!platform::release_memory(block->view_start, block->total_size)) return SHM_NOT_UNMAPPED;
-  platform::close_shared_memory(mapping_name(block->name).c_str(), block->mapping);
+  platform::close_shared_memory(MappingName(block->name).get(), block->mapping, block->file);
   *block = {};
   return SHM_OK;
 }

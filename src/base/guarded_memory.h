@@ -5,6 +5,7 @@
 // threads at once.
 #pragma once
 
+#include "platform/memory.h"
 #include "platform/types.h"
 
 enum MemoryProtection : u32 { MEM_READ_WRITE = 0, MEM_READ_ONLY = 1, MEM_PROTECTION_UNSET = 65535 };
@@ -38,11 +39,13 @@ enum ShmCode : i32 {
   SHM_FAILED = 1,
   SHM_EXISTS = 2,
   SHM_NOT_FOUND = 3,
-  SHM_NO_ROOM = 4,  // in the address space
+  SHM_NO_ROOM = 4,    // no free range of addresses is long enough
+  SHM_EXHAUSTED = 5,  // there is one, but the process may have no more
   SHM_NOT_UNMAPPED = 6,
 };
 
 struct NTShmBlock {
+  i32 file;     // the descriptor that its creator gave, else platform::kNoFile
   i32 mapping;  // the system's handle
   VEM_UC name[128];
   u8* view_start;
@@ -56,7 +59,12 @@ struct NTShmBlock {
 };
 
 // Both answer a ShmCode. The block lives until its last user has left it.
-i32 NTShmCreate(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard);
+//
+// With the descriptor of a file that is open for reading and writing, the block is that file's
+// content, guard pages included, and stays in it. On success the descriptor belongs to the block.
+// The security attributes are not read: only the same user has access.
+i32 NTShmCreate(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard,
+                i32 file = platform::kNoFile, const void* security = nullptr);
 i32 NTShmAttach(NTShmBlock* block, const VEM_UC* name, u64 size, u32 protection, u32 no_guard);
 i32 NTShmDetach(NTShmBlock* block);
 i32 NTShmProtect(NTShmBlock* block, u32 protection);  // as NTVmProtect

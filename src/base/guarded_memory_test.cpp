@@ -1,16 +1,23 @@
 #include "base/guarded_memory.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <string>
 
+#include "platform/failing_allocations.h"
 #include "platform/memory.h"
 #include "platform/platform.h"
+#include "platform/test_folder.h"
 
 namespace {
 
 const u64 page = platform::page_size();
+const std::string number = std::to_string(platform::process_number());
+const std::u16string name = u"guarded_memory_" + std::u16string(number.begin(), number.end());
 
 }  // namespace
 
@@ -48,8 +55,6 @@ TEST(GuardedMemory, BlocksCanBeResized) {
 }
 
 TEST(GuardedMemory, SharedBlocksLiveAsLongAsTheirUsers) {
-  const std::string number = std::to_string(platform::process_number());
-  const std::u16string name = u"guarded_memory_" + std::u16string(number.begin(), number.end());
   NTShmBlock first, second, third;
   EXPECT_EQ(NTShmAttach(&first, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_NOT_FOUND);
   ASSERT_EQ(NTShmCreate(&first, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_OK);
@@ -65,4 +70,65 @@ TEST(GuardedMemory, SharedBlocksLiveAsLongAsTheirUsers) {
   EXPECT_EQ(NTShmDetach(&second), SHM_OK);
   EXPECT_EQ(NTShmDetach(&third), SHM_OK);
   EXPECT_EQ(NTShmAttach(&first, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_NOT_FOUND);
+}
+
+TEST(GuardedMemory, ASharedBlockCanLiveInAFile) {
+  const TestFolder folder;
+  const std::filesystem::path path = folder.path / "block";
+  int file = open(path.c_str(), O_RDWR | O_CREAT, 0600);
+  ASSERT_EQ(pwrite(file, "old", 3, static_cast<off_t>(page)), 3);
+  NTShmBlock first, second;
+  ASSERT_EQ(NTShmCreate(&first, name.c_str(), 72, MEM_READ_WRITE, 0, file), SHM_OK);
+  EXPECT_EQ(std::filesystem::file_size(path), 3 * page);
+  EXPECT_EQ(NTShmCreate(&second, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_EXISTS);
+  ASSERT_EQ(NTShmAttach(&second, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_OK);
+  EXPECT_STREQ(reinterpret_cast<char*>(second.usable), "old");
+  EXPECT_EQ(NTShmDetach(&first), SHM_OK);
+  EXPECT_EQ(fcntl(file, F_GETFD), -1);
+  ASSERT_EQ(NTShmAttach(&first, name.c_str(), 72, MEM_READ_WRITE, 0),
+            SHM_OK);  // by the file's path
+  std::memcpy(first.usable, "new", 3);
+  EXPECT_EQ(NTShmDetach(&first), SHM_OK);
+  EXPECT_EQ(NTShmDetach(&second), SHM_OK);
+
+  file = open(path.c_str(), O_RDONLY);
+  EXPECT_EQ(NTShmCreate(&first, name.c_str(), 72, MEM_READ_WRITE, 0, file), SHM_FAILED);
+  EXPECT_EQ(close(file), 0);
+
+  file = open(path.c_str(), O_RDWR);
+  std::filesystem::remove(path);
+  ASSERT_EQ(NTShmCreate(&first, name.c_str(), 72, MEM_READ_WRITE, 0, file), SHM_OK);
+  ASSERT_EQ(NTShmAttach(&second, name.c_str(), 72, MEM_READ_ONLY, 0), SHM_OK);
+  EXPECT_STREQ(reinterpret_cast<char*>(second.usable), "new");
+  EXPECT_EQ(NTShmDetach(&first), SHM_OK);
+  EXPECT_EQ(NTShmDetach(&second), SHM_OK);
+}
+
+TEST(GuardedMemory, TellsWhyABlockFindsNoAddresses) {
+  NTShmBlock block;
+  ASSERT_EQ(NTShmCreate(&block, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_OK);
+  const auto map = [&block](u64 size) {
+    u8 *usable, *lower, *upper;
+    return NTShmMapAtFree(block.mapping, size, size, 1, &usable, &lower, &upper);
+  };
+  EXPECT_EQ(map(u64{1} << 62), SHM_NO_ROOM);
+
+  u64 taken = 0;
+  for (const auto& region : platform::memory_regions()) taken += region.end - region.begin;
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_AS, &before), 0);
+  const rlimit tight = {taken + (u64{1} << 28), before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_AS, &tight), 0);
+  const i32 code = map(u64{1} << 30);
+  setrlimit(RLIMIT_AS, &before);
+  EXPECT_EQ(code, SHM_EXHAUSTED);
+  EXPECT_EQ(NTShmDetach(&block), SHM_OK);
+}
+
+TEST(GuardedMemory, SharedBlocksNeedNoHeap) {
+  const FailingAllocation failure(1);
+  NTShmBlock block;
+  ASSERT_EQ(NTShmCreate(&block, name.c_str(), 72, MEM_READ_WRITE, 0), SHM_OK);
+  EXPECT_EQ(NTShmDetach(&block), SHM_OK);
+  EXPECT_FALSE(failure.happened());
 }

@@ -1,6 +1,7 @@
 #include "base/memory_block_registry.h"
 
 #include <map>
+#include <new>
 
 #include "text/formatted_text.h"
 
@@ -12,16 +13,22 @@ struct Block {
   u32 key;
 };
 
-std::map<u64, Block>& blocks() {
-  static auto* const blocks = new std::map<u64, Block>;
+using Blocks = std::map<u64, Block>;
+
+Blocks& blocks() {
+  // Never destroyed, and made without the heap.
+  alignas(Blocks) static u8 room[sizeof(Blocks)];
+  static Blocks* const blocks = new (room) Blocks;
   return *blocks;
 }
 
 }  // namespace
 
-i32 NTMemBlockAdd(u64 address, u64 size, u32 kind, u32 key) {
+i32 NTMemBlockAdd(u64 address, u64 size, u32 kind, u32 key) try {
   return blocks().try_emplace(address, Block{size, kind, key}).second ? MEM_BLOCK_OK
                                                                       : MEM_BLOCK_NOT_ADDED;
+} catch (const std::bad_alloc&) {
+  return MEM_BLOCK_NOT_ADDED;
 }
 
 i32 NTMemBlockRemove(u64 address) {

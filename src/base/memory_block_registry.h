@@ -11,8 +11,8 @@ enum MemoryBlockKind : u32 { MEM_BLOCK_SHARED = 1, MEM_BLOCK_EXTENDED = 2 };
 enum MemoryBlockCode : i32 {
   MEM_BLOCK_OK = 0,
   MEM_BLOCK_UNKNOWN = 10,
-  MEM_BLOCK_NONE = 11,  // the list is empty
-  MEM_BLOCK_NOT_ADDED = 12,
+  MEM_BLOCK_NONE = 11,       // the list is empty
+  MEM_BLOCK_NOT_ADDED = 12,  // the address is there already, or memory is short
 };
 
 i32 NTMemBlockAdd(u64 address, u64 size, u32 kind, u32 key);  // one for an address

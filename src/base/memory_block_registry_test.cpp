@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "platform/failing_allocations.h"
 #include "text/test_output.h"
 
 TEST(MemoryBlockRegistry, KeepsBlocksInOrder) {
@@ -29,4 +30,13 @@ TEST(MemoryBlockRegistry, KeepsBlocksInOrder) {
   EXPECT_EQ(NTMemBlockFind(0x200000, &size, &kind, &key), MEM_BLOCK_UNKNOWN);
   EXPECT_EQ(NTMemBlocksClear(), MEM_BLOCK_OK);
   EXPECT_EQ(NTMemBlockRemove(0x100000), MEM_BLOCK_UNKNOWN);
+}
+
+TEST(MemoryBlockRegistry, SurvivesEachFailingAllocation) {
+  const auto road = [] {
+    const i32 code = NTMemBlockAdd(0x100000, 1, MEM_BLOCK_SHARED, 7);
+    NTMemBlocksClear();
+    return code;
+  };
+  EXPECT_TRUE(survives_failing_allocations(road, MEM_BLOCK_OK, {MEM_BLOCK_NOT_ADDED}));
 }

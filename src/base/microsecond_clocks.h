@@ -23,7 +23,7 @@ u32 PfClockOfKind(i32 kind);  // 0 for an unknown kind
 // changes nothing.
 i32 PfSetClock(i32 kind);
 i32 PfSetStatClock(i32 kind);
-i32 PfSetKindClock(i32 kind);  // CLOCK_CONFIGURED chooses the counter
+i32 PfSetKindClock(i32 kind);  // Callers rely on: CLOCK_CONFIGURED chooses the counter
 i32 PfGetStatClockKind();
 i32 PfGetKindClockKind();
 

@@ -4,104 +4,106 @@
 #include <array>
 #include <atomic>
 #include <bit>
-#include <cstdlib>
+#include <new>
 #include <string>
 
+#include "platform/end_process.h"
 #include "text/formatted_text.h"
 
 namespace {
 
 constexpr u32 kInitialised = std::bit_cast<u32>(std::array{'E', 'N', 'O', 'D'});
 
-constinit platform::Lock master_section = {};  // held while a record is set up or taken back
+constinit platform::Lock master_lock = {};  // held while a record is set up or taken back
 
-bool is_initialised(ThrCSRec* lock) {
-  return std::atomic_ref(lock->magic).load(std::memory_order_acquire) == kInitialised;
+bool is_initialised(ThrCSRec* record) {
+  return std::atomic_ref(record->magic).load(std::memory_order_acquire) == kInitialised;
 }
 
-// With the master section held.
-void set_up(ThrCSRec* lock, const VEM_UC* tag) {
-  ThrICSInit(lock, tag);
-  std::atomic_ref(lock->magic).store(kInitialised, std::memory_order_release);
+// With the master lock held.
+void set_up(ThrCSRec* record, const VEM_UC* tag) {
+  ThrICSInit(record, tag);
+  std::atomic_ref(record->magic).store(kInitialised, std::memory_order_release);
 }
 
-void set_up_at_first_use(ThrCSRec* lock) {
-  platform::LockGuard guard(master_section);
-  if (!is_initialised(lock)) set_up(lock, nullptr);
+void set_up_at_first_use(ThrCSRec* record) {
+  platform::LockGuard guard(master_lock);
+  if (!is_initialised(record)) set_up(record, nullptr);
 }
 
-[[gnu::noinline]] int lock_slowly(ThrCSRec* lock) {
-  if (!is_initialised(lock)) set_up_at_first_use(lock);
-  return ThrICSLock(lock);
+[[gnu::noinline]] int lock_slowly(ThrCSRec* record) {
+  if (!is_initialised(record)) set_up_at_first_use(record);
+  return ThrICSLock(record);
 }
 
-[[noreturn]] void end_process_over(const ThrCSRec* lock) {
+[[noreturn]] void end_process_over(const ThrCSRec* record) {
   fprintfU16(stderr, u"ThrCSUnlock: PANIC: #unlock > #lock, tag: \"%s\"\n",
-             lock->tag != nullptr ? lock->tag : u"not set");
-  std::abort();
+             record->tag != nullptr ? record->tag : u"not set");
+  platform::end_process("a lock was left more often than entered", platform::Ending::kAbort);
 }
 
 }  // namespace
 
-int ThrICSInit(ThrCSRec* lock, const VEM_UC* tag) {
-  platform::lock_init(&lock->section);
-  lock->depth = 0;
-  lock->owner = kNoThread;
-  lock->tag = nullptr;
+int ThrICSInit(ThrCSRec* record, const VEM_UC* tag) {
+  platform::lock_init(&record->lock);
+  record->depth = 0;
+  record->owner = kNoThread;
+  record->tag = nullptr;
   if (tag != nullptr) {
     const std::size_t size = std::char_traits<VEM_UC>::length(tag) + 1;
-    lock->tag = std::copy_n(tag, size, new VEM_UC[size]) - size;
+    record->tag = new (std::nothrow) VEM_UC[size];  // a lock works without its tag
+    if (record->tag != nullptr) std::copy_n(tag, size, record->tag);
   }
   return THR_ERR_OK;
 }
 
-int ThrICSLock(ThrCSRec* lock) {
-  platform::lock_enter(&lock->section);
-  ++lock->depth;
+int ThrICSLock(ThrCSRec* record) {
+  platform::lock_enter(&record->lock);
+  ++record->depth;
   return THR_ERR_OK;
 }
 
-int ThrICSUnlock(ThrCSRec* lock) {
-  if (--lock->depth < 0) [[unlikely]]
-    end_process_over(lock);
-  platform::lock_leave(&lock->section);
+int ThrICSUnlock(ThrCSRec* record) {
+  if (--record->depth < 0) [[unlikely]]
+    end_process_over(record);
+  platform::lock_leave(&record->lock);
   return THR_ERR_OK;
 }
 
-int ThrICSDelete(ThrCSRec* lock) {
-  delete[] lock->tag;
-  lock->tag = nullptr;
-  platform::lock_delete(&lock->section);
+int ThrICSDelete(ThrCSRec* record) {
+  delete[] record->tag;
+  record->tag = nullptr;
+  platform::lock_delete(&record->lock);
   return THR_ERR_OK;
 }
 
-int ThrCSInit(ThrCSRec* lock, const VEM_UC* tag) {
+int ThrCSInit(ThrCSRec* record, const VEM_UC* tag) {
   if (const int code = ThrInit(); code != THR_ERR_OK) return code;
-  platform::LockGuard guard(master_section);
-  if (is_initialised(lock)) return THR_ERR_EXISTS;
-  set_up(lock, tag);
+  platform::LockGuard guard(master_lock);
+  if (is_initialised(record)) return THR_ERR_EXISTS;
+  set_up(record, tag);
   return THR_ERR_OK;
 }
 
-int ThrCSLock(ThrCSRec* lock) {
+int ThrCSLock(ThrCSRec* record) {
   if (!ThrIsMT()) return THR_ERR_OK;
-  if (!is_initialised(lock) || !platform::lock_try_enter(&lock->section)) [[unlikely]]
-    return lock_slowly(lock);
-  ++lock->depth;
+  if (!is_initialised(record) || !platform::lock_try_enter(&record->lock)) [[unlikely]]
+    return lock_slowly(record);
+  ++record->depth;
   return THR_ERR_OK;
 }
 
-int ThrCSUnlock(ThrCSRec* lock) {
+int ThrCSUnlock(ThrCSRec* record) {
   if (!ThrIsMT()) return THR_ERR_OK;
-  return is_initialised(lock) ? ThrICSUnlock(lock) : int{THR_ERR_NOT_INIT};
+  return is_initialised(record) ? ThrICSUnlock(record) : int{THR_ERR_NOT_INIT};
 }
 
-int ThrCSDelete(ThrCSRec* lock) {
+int ThrCSDelete(ThrCSRec* record) {
   if (!ThrIsMT()) return THR_ERR_OK;
-  platform::LockGuard guard(master_section);
-  if (!is_initialised(lock)) return THR_ERR_NOT_INIT;
-  std::atomic_ref(lock->magic).store(0, std::memory_order_release);
-  return ThrICSDelete(lock);
+  platform::LockGuard guard(master_lock);
+  if (!is_initialised(record)) return THR_ERR_NOT_INIT;
+  std::atomic_ref(record->magic).store(0, std::memory_order_release);
+  return ThrICSDelete(record);
 }
 
 int ThrMtxInit(ThrMutex* mutex, const VEM_UC* /*name*/) {

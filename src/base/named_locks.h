@@ -1,31 +1,31 @@
 // named_locks.h
-// Two kinds of mutual exclusion. The named lock is recursive, lives in zeroed static storage and
-// needs no set-up; one guards each global table of the library. The plain mutex is set up by its
-// owner. Both do nothing while the thread layer is single-threaded.
+// The thread layer's lock functions: a shell over platform::Lock that adds return codes, a tag and
+// a check for an unlock too many. They do nothing while the layer is single-threaded, so the
+// library's own data is guarded by platform::Lock itself; the rule stands in platform/lock.h.
 #pragma once
 
 #include "base/threads.h"
-#include "platform/platform.h"
+#include "platform/lock.h"
 
 // Plain data: a zeroed record is a lock that has not been used yet.
 struct ThrCSRec {
   u32 magic;  // "ENOD" once initialised
   i32 depth;  // entries now held
   i64 owner;
-  platform::Lock section;
+  platform::Lock lock;
   VEM_UC* tag;
 };
 
-int ThrCSInit(ThrCSRec* lock, const VEM_UC* tag);
-int ThrCSLock(ThrCSRec* lock);
-int ThrCSUnlock(ThrCSRec* lock);  // one unlock too many ends the process
-int ThrCSDelete(ThrCSRec* lock);
+int ThrCSInit(ThrCSRec* record, const VEM_UC* tag);
+int ThrCSLock(ThrCSRec* record);
+int ThrCSUnlock(ThrCSRec* record);  // one unlock too many ends the process
+int ThrCSDelete(ThrCSRec* record);
 
 // The same for a record that its owner sets up and takes back, in single-threaded mode too.
-int ThrICSInit(ThrCSRec* lock, const VEM_UC* tag);
-int ThrICSLock(ThrCSRec* lock);
-int ThrICSUnlock(ThrCSRec* lock);
-int ThrICSDelete(ThrCSRec* lock);
+int ThrICSInit(ThrCSRec* record, const VEM_UC* tag);
+int ThrICSLock(ThrCSRec* record);
+int ThrICSUnlock(ThrCSRec* record);
+int ThrICSDelete(ThrCSRec* record);
 
 using ThrMutex = platform::Lock;
 
@@ -33,16 +33,3 @@ int ThrMtxInit(ThrMutex* mutex, const VEM_UC* name);
 int ThrMtxLock(ThrMutex* mutex);
 int ThrMtxUnlock(ThrMutex* mutex);
 int ThrMtxDelete(ThrMutex* mutex);
-
-// Holds a named lock as long as it lives. A runtime error may unwind the stack, so every lock that
-// spans more than a few plain lines is held this way.
-class [[nodiscard]] NamedLockGuard {
- public:
-  explicit NamedLockGuard(ThrCSRec& lock) : lock_(lock) { ThrCSLock(&lock_); }
-  ~NamedLockGuard() { ThrCSUnlock(&lock_); }
-  NamedLockGuard(const NamedLockGuard&) = delete;
-  NamedLockGuard& operator=(const NamedLockGuard&) = delete;
-
- private:
-  ThrCSRec& lock_;
-};

@@ -6,6 +6,8 @@
 #include <thread>
 #include <vector>
 
+#include "platform/platform.h"
+
 namespace {
 
 TEST(NamedLock, LetsOneThreadInAtATime) {
@@ -15,9 +17,11 @@ TEST(NamedLock, LetsOneThreadInAtATime) {
   for (int i = 0; i < 6; ++i) {
     threads.emplace_back([&counter] {
       for (int n = 0; n < 20'000; ++n) {
-        NamedLockGuard outer(lock);
-        NamedLockGuard inner(lock);
+        ThrCSLock(&lock);
+        ThrCSLock(&lock);
+        ThrCSUnlock(&lock);
         ++counter;
+        ThrCSUnlock(&lock);
       }
     });
   }
@@ -33,8 +37,9 @@ TEST(NamedLock, IsFreeOnlyAfterTheLastUnlock) {
   ThrCSLock(&lock);
   EXPECT_EQ(lock.depth, 2);
   std::thread other([] {
-    NamedLockGuard guard(lock);
+    ThrCSLock(&lock);
     entered = true;
+    ThrCSUnlock(&lock);
   });
   ThrCSUnlock(&lock);
   platform::sleep_ms(20);

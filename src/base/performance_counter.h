@@ -2,7 +2,7 @@
 // The high-resolution counter under all clocks: it only rises, and counts in steps of 100 ns.
 #pragma once
 
-#include "platform/platform.h"
+#include "platform/clocks.h"
 
 // The counter's value; answers 1.
 inline int NTTimerRead(i64* counter) {

@@ -1,7 +1,6 @@
 #include "base/profile_parameters.h"
 
 #include <algorithm>
-#include <string>
 #include <string_view>
 
 #include "text/system_names.h"
@@ -22,9 +21,10 @@ void clear(Places*... places) {
 
 const VEM_UC* ParamGet(const VEM_UC* name) {
   if (name == nullptr) return nullptr;
-  std::u16string variable(std::u16string_view(name).substr(0, kLongestName));
-  std::replace(variable.begin(), variable.end(), u'/', u'_');
-  return environment_text(variable.c_str());
+  VEM_UC variable[kLongestName + 1] = {};
+  std::u16string_view(name).copy(variable, kLongestName);
+  std::ranges::replace(variable, u'/', u'_');
+  return environment_text(variable);
 }
 
 const VEM_UC* ParamGetDefault(const VEM_UC* /*name*/) { return nullptr; }

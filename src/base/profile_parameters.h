@@ -16,7 +16,8 @@ void ParamGetInfo(const VEM_UC* name, const VEM_UC** value, const VEM_UC** defau
                   u64* third, u64* fourth, u64* fifth, u8* sixth, u64* seventh, u64* eighth,
                   u64* ninth, u64* tenth, u8* eleventh, u64* twelfth);
 
-// The system number from VEMSYSTEM, two units without a terminator; "00" when it is not set.
+// The system number from VEMSYSTEM; "00" when it is not set.
+// Callers rely on: two units are written, and no terminator behind them.
 void ParamGetSystemNo(VEM_UC* number);
 u16 ParamGetZero();
 

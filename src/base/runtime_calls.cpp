@@ -2,10 +2,11 @@
 
 #include <clocale>
 #include <iterator>
+#include <new>
 #include <string>
 
 #include "base/time_of_day.h"
-#include "platform/platform.h"
+#include "platform/files.h"
 #include "text/system_names.h"
 #include "text/text16.h"
 #include "text/utf8_streams.h"
@@ -42,14 +43,16 @@ int RstrPutsU16(const VEM_UC* text, std::FILE* stream) {
 
 i32 RstrSleep(u32 seconds) { return NTSleep(seconds); }
 
-const VEM_UC* RstrSetlocale(i32 category, const VEM_UC* locale) {
+const VEM_UC* RstrSetlocale(i32 category, const VEM_UC* locale) try {
   static constexpr int kCategories[] = {LC_ALL,      LC_COLLATE, LC_CTYPE,
                                         LC_MONETARY, LC_NUMERIC, LC_TIME};
-  thread_local std::u16string answer;
   if (category < 0 || category >= static_cast<i32>(std::size(kCategories))) return nullptr;
   const char* name = std::setlocale(kCategories[category],
                                     locale != nullptr ? system_name(locale).c_str() : nullptr);
   if (name == nullptr) return nullptr;
-  answer = text_from_system(name);
-  return answer.c_str();
+  thread_local VEM_UC answer[1024];  // a name that lists every category is some 300 units long
+  answer[text_from_system(name).copy(answer, std::size(answer) - 1)] = 0;
+  return answer;
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }

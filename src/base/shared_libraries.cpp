@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <new>
 #include <string>
 #include <string_view>
 
 #include "platform/error_numbers.h"
-#include "platform/platform.h"
+#include "platform/libraries.h"
+#include "platform/lock.h"
 #include "text/error_number_texts.h"
 #include "text/system_names.h"
 #include "trace/trace.h"
@@ -21,7 +23,7 @@ struct LoadedLibrary {
 };
 
 constinit std::array<LoadedLibrary, 32> libraries = {};
-constinit platform::Lock libraries_section = {};  // guards the table
+constinit platform::Lock libraries_lock = {};  // guards the table
 
 LoadedLibrary* loaded_library(int handle) {
   if (handle < 0 || handle >= std::ssize(libraries)) return nullptr;
@@ -29,10 +31,17 @@ LoadedLibrary* loaded_library(int handle) {
   return library.module != nullptr ? &library : nullptr;
 }
 
+void trace_path(void* module) try {
+  if (const std::string path = platform::library_path(module); !path.empty()) {
+    TRACE(2, u"    using \"%s\"\n", text_from_system(path).c_str());
+  }
+} catch (const std::bad_alloc&) {  // the library is loaded all the same
+}
+
 }  // namespace
 
-int DlLoadLib(const VEM_UC* name, int* handle) {
-  platform::LockGuard guard(libraries_section);
+int DlLoadLib(const VEM_UC* name, int* handle) try {
+  platform::LockGuard guard(libraries_lock);
   *handle = -1;
   const auto slot = std::ranges::find(libraries, nullptr, &LoadedLibrary::module);
   if (slot == libraries.end()) {
@@ -56,14 +65,14 @@ int DlLoadLib(const VEM_UC* name, int* handle) {
   slot->name[text.copy(slot->name, text.size())] = 0;
   *handle = static_cast<int>(slot - libraries.begin());
   TRACE(2, u"load shared library (%s), hdl %d\n", name, *handle);
-  if (const std::string path = platform::library_path(module); !path.empty()) {
-    TRACE(2, u"    using \"%s\"\n", text_from_system(path).c_str());
-  }
+  trace_path(module);
   return DL_OK;
+} catch (const std::bad_alloc&) {
+  return DL_NOT_FOUND;
 }
 
 int DlUnloadLib(int* handle) {
-  platform::LockGuard guard(libraries_section);
+  platform::LockGuard guard(libraries_lock);
   LoadedLibrary* const library = loaded_library(*handle);
   if (library == nullptr) {
     TRACE_ERROR(u"DlUnloadLib: invalid handle (%d)\n", *handle);
@@ -81,8 +90,8 @@ int DlUnloadLib(int* handle) {
   return DL_OK;
 }
 
-int DlLoadFunc(int handle, const VEM_UC* name, u32 /*unused*/, void** function) {
-  platform::LockGuard guard(libraries_section);
+int DlLoadFunc(int handle, const VEM_UC* name, u32 /*unused*/, void** function) try {
+  platform::LockGuard guard(libraries_lock);
   const LoadedLibrary* const library = loaded_library(handle);
   if (library == nullptr) {
     TRACE_ERROR(u"DlLoadFunc: invalid handle (%d)", handle);
@@ -98,11 +107,13 @@ int DlLoadFunc(int handle, const VEM_UC* name, u32 /*unused*/, void** function) 
   *function = found;
   TRACE(3, u"load shared func (%s) from %s\n", name, library->name);
   return DL_OK;
+} catch (const std::bad_alloc&) {
+  return DL_NOT_FOUND;
 }
 
 int DlSetParam(int option, int /*value*/) { return option == 0 ? DL_OK : DL_UNKNOWN_OPTION; }
 
-void DlPrintSysErr(int level, u32 error) {
+void DlPrintSysErr(int level, u32 error) try {
   if (DpTraceLevel < std::max(level, 1)) return;
   // The system's own text of the last failure says more than the fixed text of its number.
   const bool is_last = error == static_cast<u32>(platform::last_system_error());
@@ -110,13 +121,16 @@ void DlPrintSysErr(int level, u32 error) {
   if (text.empty()) text = NTErrorText(error);
   std::erase_if(text, [](VEM_UC unit) { return unit == u'\r' || unit == u'\n'; });
   TRACE(std::max(level, 1), u"        Error %lu = \"%s\"\n", error, text.c_str());
+} catch (const std::bad_alloc&) {  // the line before it has told the number
 }
 
-void* NTDLoadFunc(const char* name, const VEM_UC* library, void** function) {
+void* NTDLoadFunc(const char* name, const VEM_UC* library, void** function) try {
   *function = nullptr;
   void* const module = platform::open_library(system_path(library).c_str());
   if (module == nullptr) return nullptr;
   *function = platform::library_function(module, name);
   if (*function == nullptr) platform::close_library(module);
   return *function;
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }

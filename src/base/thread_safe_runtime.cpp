@@ -36,7 +36,6 @@ VEM_UC* ThrAsctime(const std::tm* time, VEM_UC* buffer) {
   return widen_time_text(asctime_r(time, text), buffer);
 }
 
-// The position is the thread's own, as callers may pass no context.
 VEM_UC* ThrWcstok(VEM_UC* text, const VEM_UC* delimiters, VEM_UC** /*context*/) {
   if (text == nullptr) text = token_position;
   if (text == nullptr) return nullptr;

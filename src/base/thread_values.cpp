@@ -1,26 +1,39 @@
-// The thread-local values of threads.h.
+// The thread-local values of threads.h. Keys and values are plain data of the library: they take no
+// key of the system and no heap, outlast the end of main, and go with the library's unloading.
 
 #include <algorithm>
+#include <array>
 #include <atomic>
-#include <vector>
+#include <functional>
 
 #include "base/threads.h"
-#include "platform/platform.h"
+#include "platform/lock.h"
+#include "platform/notices.h"
+#include "platform/threads.h"
 
 using platform::LockGuard;
 
 namespace {
 
-struct KeyEntry {
-  ThrKey key;
-  ThrKeyDestructor destructor;
+// A key is an index into these two tables. Its serial tells it from earlier keys of that index.
+constinit platform::Lock key_lock = {};                          // guards changes of the next three
+constinit std::array<std::atomic<u64>, kMostKeys> serials = {};  // 0: free
+constinit std::array<ThrKeyDestructor, kMostKeys> destructors = {};
+constinit u64 last_serial = 0;
+
+struct Value {
+  void* value;
+  u64 serial;  // of the key that it was stored under
 };
+thread_local constinit std::array<Value, kMostKeys> values = {};
 
-constinit platform::Lock key_section = {};  // guards the list and the creation of keys
+u64 serial_of(ThrKey key) {
+  return key < kMostKeys ? serials[key].load(std::memory_order_relaxed) : 0;
+}
 
-std::vector<KeyEntry>& key_list() {  // newest last; never destroyed, as threads may outlive it
-  static auto* const list = new std::vector<KeyEntry>;
-  return *list;
+void* value_of(ThrKey key) {
+  const u64 serial = serial_of(key);
+  return serial != 0 && values[key].serial == serial ? values[key].value : nullptr;
 }
 
 // A key is read by every thread while the first to use it creates it.
@@ -29,66 +42,73 @@ void publish_key(ThrKey* key, ThrKey value) {
   std::atomic_ref(*key).store(value, std::memory_order_release);
 }
 
-// The key's slot, created without a destructor when there is none; false when that fails.
-bool slot_of(ThrKey* key, ThrKey* slot) {
-  *slot = read_key(key);
-  if (*slot != kNoKey) return true;
-  const int code = ThrKeyGet(key, nullptr);
-  *slot = read_key(key);
-  return code == THR_ERR_OK || code == THR_ERR_EXISTS;
+// The key, created without a destructor when there is none; kNoKey when that fails.
+ThrKey key_at(ThrKey* key) {
+  if (read_key(key) == kNoKey) ThrKeyGet(key, nullptr);
+  return read_key(key);
 }
 
 void call_destructors(bool also_for_null) {
-  // Called without the lock and on a copy: a destructor may take other locks and delete its key.
-  std::vector<KeyEntry> keys;
+  // Called without the lock and from a copy: a destructor may take other locks and delete keys.
+  struct Call {
+    u64 serial;
+    ThrKey key;
+    ThrKeyDestructor destructor;
+  };
+  std::array<Call, kMostKeys> calls;
+  auto end = calls.begin();
   {
-    LockGuard guard(key_section);
-    keys = key_list();
+    LockGuard guard(key_lock);
+    for (ThrKey key = 0; key < kMostKeys; ++key) {
+      if (destructors[key] != nullptr) *end++ = {serials[key], key, destructors[key]};
+    }
   }
-  std::for_each(keys.rbegin(), keys.rend(), [also_for_null](const KeyEntry& entry) {
-    if (entry.destructor == nullptr) return;
-    void* const value = platform::thread_slot_get(entry.key);
-    if (value == nullptr && !also_for_null) return;
-    entry.destructor(value);
-    platform::thread_slot_set(entry.key, nullptr);
+  std::ranges::sort(calls.begin(), end, std::greater(), &Call::serial);
+  std::for_each(calls.begin(), end, [also_for_null](const Call& call) {
+    void* const value = value_of(call.key);
+    if (serial_of(call.key) != call.serial || (value == nullptr && !also_for_null)) return;
+    call.destructor(value);
+    if (values[call.key].serial == call.serial) values[call.key] = {};
   });
 }
 
 }  // namespace
 
 int ThrKeyGet(ThrKey* key, ThrKeyDestructor destructor) {
-  LockGuard guard(key_section);
-  std::vector<KeyEntry>& keys = key_list();
-  const ThrKey old = read_key(key);
-  if (std::ranges::find(keys, old, &KeyEntry::key) != keys.end()) return THR_ERR_EXISTS;
-
-  ThrKey slot = kNoKey;
-  const bool created = platform::thread_slot_create(&slot);
-  if (created) keys.push_back({slot, destructor});
-  publish_key(key, created ? slot : kNoKey);
-  return created ? THR_ERR_OK : THR_ERR_NO_RESOURCES;
+  LockGuard guard(key_lock);
+  if (serial_of(read_key(key)) != 0) return THR_ERR_EXISTS;
+  for (ThrKey free = 0; free < kMostKeys; ++free) {
+    if (serials[free] != 0) continue;
+    serials[free] = ++last_serial;
+    destructors[free] = destructor;
+    publish_key(key, free);
+    return THR_ERR_OK;
+  }
+  publish_key(key, kNoKey);
+  return THR_ERR_NO_RESOURCES;
 }
 
 int ThrKeyVarSet(ThrKey* key, void* value) {
-  ThrKey slot;
-  if (!slot_of(key, &slot)) return THR_ERR_NO_RESOURCES;
-  if (value != nullptr) platform::watch_thread_end();
-  return platform::thread_slot_set(slot, value) ? THR_ERR_OK : THR_ERR_INVALID_KEY;
+  const ThrKey index = key_at(key);
+  if (index == kNoKey) return THR_ERR_NO_RESOURCES;
+  const u64 serial = serial_of(index);
+  if (serial == 0) return THR_ERR_INVALID_KEY;
+  if (value != nullptr && !platform::watch_thread_end()) return THR_ERR_NO_MEMORY;
+  values[index] = {value, serial};
+  return THR_ERR_OK;
 }
 
-void* ThrKeyVarGet(ThrKey* key) {
-  ThrKey slot;
-  return slot_of(key, &slot) ? platform::thread_slot_get(slot) : nullptr;
-}
+void* ThrKeyVarGet(ThrKey* key) { return value_of(key_at(key)); }
 
 int ThrKeyDel(ThrKey* key) {
-  LockGuard guard(key_section);
-  const ThrKey slot = read_key(key);
-  if (slot == kNoKey) return THR_ERR_INVALID_PARAM;
-  const bool deleted = platform::thread_slot_delete(slot);
-  std::erase_if(key_list(), [slot](const KeyEntry& entry) { return entry.key == slot; });
+  LockGuard guard(key_lock);
+  const ThrKey index = read_key(key);
+  if (index == kNoKey) return THR_ERR_INVALID_PARAM;
   publish_key(key, kNoKey);
-  return deleted ? THR_ERR_OK : THR_ERR_INVALID_KEY;
+  if (serial_of(index) == 0) return THR_ERR_INVALID_KEY;
+  serials[index] = 0;
+  destructors[index] = nullptr;
+  return THR_ERR_OK;
 }
 
 void ThrKeyCallDestructors() { call_destructors(true); }

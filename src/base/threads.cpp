@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
-#include <string_view>
+#include <new>
 #include <vector>
 
-#include "platform/platform.h"
+#include "platform/lasting.h"
+#include "platform/lock.h"
+#include "platform/notices.h"
+#include "platform/threads.h"
 #include "text/error_number_texts.h"
 
 using platform::LockGuard;
@@ -24,17 +27,14 @@ struct ThreadEntry {
   u32 os_number;
   bool detached;
   platform::ThreadPointer started;  // null unless ThrCreate started it
+  bool unregistered = false;        // it has left, and the entry waits for whoever joins it
 };
 
-constinit platform::Lock thread_section = {};  // guards the table, the next id and ThrInit
+constinit platform::Lock thread_lock = {};  // guards the table, the next id and ThrInit
+constinit platform::Lasting<std::vector<ThreadEntry>> thread_table;
 constinit ThrId next_id = 1;
 constinit std::atomic<bool> dll_mode = false;
 constinit std::atomic<bool> collecting = false;  // one thread waits for any or for all others
-
-std::vector<ThreadEntry>& thread_table() {
-  static auto* const table = new std::vector<ThreadEntry>;
-  return *table;
-}
 
 // What each thread remembers of itself, so that no call has to search the table. ThrExit makes it
 // void by raising the generation.
@@ -45,23 +45,35 @@ struct OwnId {
 thread_local constinit OwnId own_id = {};
 constinit std::atomic<u32> generation = 1;
 
-// ---- Thread table, with thread_section held ---------------------------------------------------
+// ---- Thread table, with thread_lock held ---------------------------------------------------
 
 ThreadEntry* find_thread(ThrId id) {
-  for (ThreadEntry& entry : thread_table()) {
+  for (ThreadEntry& entry : *thread_table) {
     if (entry.id == id) return &entry;
   }
   return nullptr;
 }
 
 void forget_thread(ThrId id) {
-  std::erase_if(thread_table(), [id](const ThreadEntry& entry) { return entry.id == id; });
+  std::erase_if(*thread_table, [id](const ThreadEntry& entry) { return entry.id == id; });
+  if (thread_table->empty()) thread_table->shrink_to_fit();  // an unloading leaves nothing behind
 }
 
-ThrId register_current_thread() {
-  platform::watch_thread_end();
+// Room for one more entry; false without memory.
+bool reserve_entry() try {
+  std::vector<ThreadEntry>& table = *thread_table;
+  if (table.size() == table.capacity()) table.reserve(2 * table.size() + 1);
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
+}
+
+// The entry of a thread whose end is not watched would stay for good.
+ThrId register_current_thread(bool watched) {
   own_id = {next_id++, generation};
-  thread_table().push_back({own_id.id, platform::thread_number(), false, nullptr});
+  if (watched && reserve_entry()) {
+    thread_table->push_back({own_id.id, platform::thread_number(), false, nullptr});
+  }
   return own_id.id;
 }
 
@@ -71,9 +83,10 @@ ThrId register_current_thread() {
 
 int ThrInit() {
   if (threads::mode != Mode::kStopped) return THR_ERR_OK;
-  LockGuard guard(thread_section);
+  const bool watched = platform::watch_thread_end();
+  LockGuard guard(thread_lock);
   if (threads::mode != Mode::kStopped) return THR_ERR_OK;
-  register_current_thread();
+  register_current_thread(watched);
   threads::mode = Mode::kSingleThreaded;
   if (!dll_mode) std::atexit(ThrExit);
   return THR_ERR_OK;
@@ -86,8 +99,8 @@ void ThrInitMT() {
 void ThrSetDllMode() { dll_mode = true; }
 
 void ThrExit() {
-  LockGuard guard(thread_section);
-  thread_table().clear();
+  LockGuard guard(thread_lock);
+  thread_table->clear();
   ++generation;
   threads::mode = Mode::kStopped;
 }
@@ -122,8 +135,9 @@ const VEM_UC* ThrErrText(int code) {
 ThrId ThrGetCurrentId() {
   if (own_id.generation == generation.load(std::memory_order_relaxed)) return own_id.id;
   ThrInit();
-  LockGuard guard(thread_section);
-  return own_id.generation == generation ? own_id.id : register_current_thread();
+  const bool watched = platform::watch_thread_end();
+  LockGuard guard(thread_lock);
+  return own_id.generation == generation ? own_id.id : register_current_thread(watched);
 }
 
 int ThrIdEqual(ThrId a, ThrId b) { return a == b; }
@@ -135,11 +149,13 @@ void ThrIdToStr(VEM_UC* buffer, ThrId id) {
 }
 
 int ThrUnregisterSelf() {
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   if (own_id.generation != generation) return THR_ERR_OK;
-  const ThreadEntry* entry = find_thread(own_id.id);
-  const bool can_be_joined = entry != nullptr && entry->started != nullptr && !entry->detached;
-  if (can_be_joined) return THR_ERR_OK;
+  ThreadEntry* entry = find_thread(own_id.id);
+  if (entry != nullptr && entry->started != nullptr && !entry->detached) {
+    entry->unregistered = true;
+    return THR_ERR_OK;
+  }
   forget_thread(own_id.id);
   own_id = {};
   return THR_ERR_OK;
@@ -147,9 +163,9 @@ int ThrUnregisterSelf() {
 
 ThrId ThrGetIdByOsId(u32 os_number) {
   ThrInit();
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   // The system uses its numbers again: the last entry is the living thread.
-  const std::vector<ThreadEntry>& table = thread_table();
+  const std::vector<ThreadEntry>& table = *thread_table;
   const auto entry = std::find_if(table.rbegin(), table.rend(), [os_number](const ThreadEntry& e) {
     return e.os_number == os_number;
   });
@@ -158,15 +174,16 @@ ThrId ThrGetIdByOsId(u32 os_number) {
 
 u32 ThrGetOsId(ThrId id) {
   ThrInit();
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   const ThreadEntry* entry = find_thread(id);
   return entry != nullptr ? entry->os_number : 0;
 }
 
-bool other_threads_known() {
-  LockGuard guard(thread_section);
-  return std::ranges::any_of(thread_table(),
-                             [](const ThreadEntry& entry) { return entry.id != own_id.id; });
+void renumber_forked_thread() {
+  // Where another thread held the lock, the child calls nothing any more.
+  if (!platform::lock_try_enter(&thread_lock)) return;
+  if (ThreadEntry* entry = find_thread(own_id.id)) entry->os_number = platform::thread_number();
+  platform::lock_leave(&thread_lock);
 }
 
 // ---- Shared counters -------------------------------------------------------------------------
@@ -188,14 +205,13 @@ struct StartedRoutine {
 u32 run_started(void* argument) {
   const auto start = *std::unique_ptr<StartedRoutine>(static_cast<StartedRoutine*>(argument));
   own_id = start.id;
-  platform::watch_thread_end();
   return start.routine(start.argument);
 }
 
 // The started threads that the caller can wait for.
 std::vector<ThreadEntry> joinable_threads() {
-  LockGuard guard(thread_section);
-  std::vector<ThreadEntry> threads = thread_table();
+  LockGuard guard(thread_lock);
+  std::vector<ThreadEntry> threads = *thread_table;
   std::erase_if(threads, [](const ThreadEntry& entry) {
     return entry.started == nullptr || entry.detached || entry.id == own_id.id;
   });
@@ -204,7 +220,7 @@ std::vector<ThreadEntry> joinable_threads() {
 
 // Takes a started thread that has ended out of the table.
 int collect_thread(ThrId id, u32* code) {
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   const ThreadEntry* entry = find_thread(id);
   if (entry == nullptr) return THR_ERR_INVALID_ID;
   if (entry->started == nullptr || !platform::thread_ended(*entry->started, code)) {
@@ -217,7 +233,7 @@ int collect_thread(ThrId id, u32* code) {
 int join_thread(ThrId id, u32* code) {
   platform::ThreadPointer thread;
   {
-    LockGuard guard(thread_section);
+    LockGuard guard(thread_lock);
     if (const ThreadEntry* entry = find_thread(id)) thread = entry->started;
   }
   if (thread == nullptr) return THR_ERR_INVALID_ID;
@@ -254,12 +270,14 @@ int wait_any_thread(ThrId* id, u32* code) {
 
 // Waiting for any or for all threads is one thread's business at a time.
 template <typename Wait>
-int collect_alone(Wait wait) {
+int collect_alone(Wait wait) try {
   if (collecting.exchange(true)) return THR_ERR_DEADLOCK;
   struct Collector {
     ~Collector() { collecting = false; }
   } const collector;
   return wait();
+} catch (const std::bad_alloc&) {
+  return THR_ERR_NO_MEMORY;
 }
 
 }  // namespace
@@ -268,9 +286,10 @@ int ThrCreate(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id
   *id = kNoThread;
   if (!ThrIsMT()) return THR_ERR_NOT_INIT;
   // Held until the entry stands, so that nobody meets the new thread without one.
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   std::unique_ptr<StartedRoutine> start(
-      new StartedRoutine{routine, argument, {next_id, generation}});
+      new (std::nothrow) StartedRoutine{routine, argument, {next_id, generation}});
+  if (start == nullptr || !reserve_entry()) return THR_ERR_NO_RESOURCES;
   platform::ThreadPointer thread =
       platform::thread_start(run_started, start.get(), attr->stack_size);
   if (thread == nullptr) return THR_ERR_NO_RESOURCES;
@@ -278,7 +297,7 @@ int ThrCreate(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id
   *id = next_id++;
   constexpr u32 kStartDetached = 2;
   const u32 os_number = platform::thread_number_of(*thread);
-  thread_table().push_back(
+  thread_table->push_back(
       {*id, os_number, attr->detach_state == kStartDetached, std::move(thread)});
   return THR_ERR_OK;
 }
@@ -290,11 +309,10 @@ int ThrCreateDefault(ThrRoutine routine, void* argument, ThrId* id) {
 
 int ThrDetach(ThrId id) {
   if (!ThrIsMT()) return THR_ERR_NOT_INIT;
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   ThreadEntry* entry = find_thread(id);
   if (entry == nullptr) return THR_ERR_INVALID_ID;
-  u32 code;
-  if (entry->started != nullptr && platform::thread_ended(*entry->started, &code)) {
+  if (entry->unregistered) {
     forget_thread(id);
   } else {
     entry->detached = true;
@@ -304,7 +322,7 @@ int ThrDetach(ThrId id) {
 
 int ThrKill(ThrId id) {
   if (!ThrIsMT()) return THR_ERR_NOT_INIT;
-  LockGuard guard(thread_section);
+  LockGuard guard(thread_lock);
   const ThreadEntry* entry = find_thread(id);
   if (entry == nullptr || entry->started == nullptr || !platform::thread_cancel(*entry->started)) {
     return THR_ERR_INVALID_ID;

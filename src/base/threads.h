@@ -2,8 +2,8 @@
 // Thread ids, thread-local keys with destructors, shared counters and thread-safe forms of calls
 // of the C runtime. Every int answer is one of the codes below.
 //
-// The layer starts in single-threaded mode, in which all its locks are skipped. The library's load
-// switches it to multithreaded mode before anything else runs.
+// The layer starts in single-threaded mode, in which the locks that it offers are skipped. The
+// library's load switches it to multithreaded mode before anything else runs, and there it stays.
 #pragma once
 
 #include <atomic>
@@ -36,13 +36,16 @@ constexpr ThrId kNoThread = -1;
 // A module's thread-local slot: a static variable that starts as kNoKey.
 using ThrKey = u32;
 constexpr ThrKey kNoKey = 0xFFFFFFFF;
+constexpr ThrKey kMostKeys = 128;  // at a time; THR_ERR_NO_RESOURCES beyond
 using ThrKeyDestructor = void (*)(void* value);
 
 // Start and stop.
 int ThrInit();         // 0, also when already initialised
 void ThrInitMT();      // ThrInit, then multithreaded mode
-void ThrSetDllMode();  // the library's unload calls ThrExit, not the end of the process
-void ThrExit();        // forgets all threads and goes back to single-threaded mode
+void ThrSetDllMode();  // ThrInit does not arrange for ThrExit at the end of the process
+// Forgets all threads and goes back to single-threaded mode. Not for the library's unload notice:
+// nobody can know that no other thread will call.
+void ThrExit();
 const VEM_UC* ThrErrText(int code);
 
 namespace threads {
@@ -53,14 +56,15 @@ inline u32 ThrIsMT() {
   return threads::mode.load(std::memory_order_relaxed) == threads::Mode::kMultithreaded;
 }
 
-// Thread ids. A thread is registered when it first asks for its id.
+// Thread ids. A thread is registered when it first asks for its id. Without memory it gets its id
+// all the same, but the others cannot look it up.
 ThrId ThrGetCurrentId();
 int ThrIdEqual(ThrId a, ThrId b);
 void ThrIdToStr(VEM_UC* buffer, ThrId id);  // the operating system's thread number, or "0"
 int ThrUnregisterSelf();                    // the next question for the id gives a new one
 ThrId ThrGetIdByOsId(u32 os_number);
 u32 ThrGetOsId(ThrId id);
-bool other_threads_known();  // whether any but the calling thread is registered
+void renumber_forked_thread();  // in the child of a fork, where the thread has a new number
 
 // Thread-local values. ThrKeyGet creates the key once and keeps the destructor given first
 // (THR_ERR_EXISTS afterwards). A get or set of a key that does not exist yet creates it without a
@@ -69,9 +73,11 @@ int ThrKeyGet(ThrKey* key, ThrKeyDestructor destructor);
 int ThrKeyVarSet(ThrKey* key, void* value);
 void* ThrKeyVarGet(ThrKey* key);
 int ThrKeyDel(ThrKey* key);
-void ThrKeyCallDestructors();  // all of them, with null where the thread has no value
+void ThrKeyCallDestructors();  // Callers rely on: all run, with null where there is no value
 void release_thread_values();  // only those with a value: what a thread's end leaves to do
-[[noreturn]] void ThrExitThread(int exit_code);  // unwinds the stack: no frame on it is noexcept
+// The destructors, then platform::thread_exit, which says what becomes of the process. It unwinds
+// the stack: no frame on it is noexcept.
+[[noreturn]] void ThrExitThread(int exit_code);
 
 // Counters that several threads change; each answers the new value.
 u32 ThrGlobSet(u32* counter, u32 value);
@@ -83,6 +89,7 @@ std::tm* ThrLocaltime(const std::time_t* time, std::tm* result);
 std::tm* ThrGmtime(const std::time_t* time, std::tm* result);
 VEM_UC* ThrCtime(const std::time_t* time, VEM_UC* buffer);  // 26 units
 VEM_UC* ThrAsctime(const std::tm* time, VEM_UC* buffer);    // 26 units
+// Callers rely on: context and seed are not used and may be null; the state is the thread's own.
 VEM_UC* ThrWcstok(VEM_UC* text, const VEM_UC* delimiters, VEM_UC** context);
 int ThrRand(u32* seed);
 VEM_UC* ThrStrerror(int error, VEM_UC* buffer, int length);

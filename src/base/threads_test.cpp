@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/failing_allocations.h"
 #include "platform/platform.h"
 
 namespace {
@@ -71,6 +72,18 @@ TEST(ThreadKeys, AreCreatedAtFirstUse) {
   EXPECT_EQ(ThrKeyGet(&key, nullptr), THR_ERR_EXISTS);
   EXPECT_EQ(ThrKeyDel(&key), THR_ERR_OK);
   EXPECT_EQ(key, kNoKey);
+}
+
+TEST(ThreadKeys, RunOutAndComeBackEmpty) {
+  std::vector<ThrKey> keys;
+  for (ThrKey key = kNoKey; ThrKeyVarSet(&key, &keys) == THR_ERR_OK; key = kNoKey) {
+    keys.push_back(key);
+  }
+  ThrKey key = kNoKey;
+  EXPECT_EQ(ThrKeyGet(&key, nullptr), THR_ERR_NO_RESOURCES);
+  ThrKeyDel(&keys.at(7));
+  EXPECT_EQ(ThrKeyGet(&key, nullptr), THR_ERR_OK);
+  EXPECT_EQ(ThrKeyVarGet(&key), nullptr);
 }
 
 TEST(ThreadKeys, AreCreatedOnceByThreadsThatMeet) {
@@ -184,6 +197,66 @@ TEST(StartedThreads, CanBeAskedWaitedForAndKilled) {
   EXPECT_EQ(ThrJoin(kNoThread, &code), THR_ERR_OK);
   EXPECT_EQ(code, 9u);
   EXPECT_EQ(ThrGetOsId(waiting), 0u);
+}
+
+// The thread has left the table as far as it can, as at its end, but has not ended yet.
+TEST(StartedThreads, AreForgottenWhenDetachedWhileTheyEnd) {
+  static std::atomic<bool> leaving = false;
+  ThrId id;
+  const auto leave = [](void*) {
+    ThrUnregisterSelf();
+    leaving = true;
+    return sleep_until_stop(nullptr);
+  };
+  ASSERT_EQ(ThrCreateDefault(leave, nullptr, &id), THR_ERR_OK);
+  while (!leaving) platform::sleep_ms(1);
+  EXPECT_EQ(ThrDetach(id), THR_ERR_OK);
+  EXPECT_EQ(ThrGetOsId(id), 0u);
+  stop = true;
+}
+
+// ---- Memory that runs out --------------------------------------------------------------------
+
+TEST(StartedThreads, AnswerACodeWithoutMemory) {
+  const auto road = []() -> i64 {
+    ThrId id, ended;
+    u32 code;
+    if (const int started = ThrCreateDefault(answer_id, nullptr, &id)) return started;
+    const int waited = ThrWaitAny(&ended, &code);
+    if (waited != THR_ERR_OK) ThrJoin(id, &code);
+    return waited;
+  };
+  // The heap is not counted: a thread frees its last blocks some time after it has been joined.
+  bool failed = true;
+  for (u64 n = 1; failed; ++n) {
+    i64 code;
+    {
+      const FailingAllocation failure(n);
+      code = road();
+      failed = failure.happened();
+    }
+    EXPECT_TRUE(code == THR_ERR_OK || code == THR_ERR_NO_RESOURCES || code == THR_ERR_NO_MEMORY);
+    EXPECT_EQ(road(), THR_ERR_OK) << n;
+  }
+}
+
+TEST(Threads, HaveAnIdAndValuesAndEndWithoutMemory) {
+  for (u64 n = 1; n <= 4; ++n) {
+    std::thread([n] {
+      static ThrKey key = kNoKey;
+      static std::atomic<int> values = 0;
+      const FailingAllocation failure(n, FailingAllocation::kAndAllLater);
+      const ThrId id = ThrGetCurrentId();
+      const int made = ThrKeyGet(&key, [](void* value) { values -= value != nullptr; });
+      const int set = ThrKeyVarSet(&key, &key);
+      values += set == THR_ERR_OK;
+      ThrKeyCallDestructors();
+      EXPECT_NE(id, kNoThread);
+      EXPECT_TRUE(made == THR_ERR_OK || made == THR_ERR_EXISTS);
+      EXPECT_TRUE(set == THR_ERR_OK || set == THR_ERR_NO_MEMORY);
+      EXPECT_EQ(values, 0);
+    }).join();
+  }
 }
 
 // ---- Calls of the C runtime ------------------------------------------------------------------

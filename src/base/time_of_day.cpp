@@ -2,7 +2,7 @@
 
 #include <ctime>
 
-#include "platform/platform.h"
+#include "platform/clocks.h"
 
 i32 NTGetTimeOfDay(RstrTimeVal* time, TimeZoneOffset* zone) {
   const i64 milliseconds = platform::wall_clock_ns() / 1'000'000;

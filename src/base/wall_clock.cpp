@@ -2,15 +2,15 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
-#include <string>
+#include <string_view>
 
 #include "base/guarded_memory.h"
 #include "base/memory_block_registry.h"
 #include "base/performance_counter.h"
 #include "base/threads.h"
+#include "platform/clocks.h"
 #include "platform/lock.h"
-#include "platform/platform.h"
+#include "platform/process.h"
 #include "text/formatted_text.h"
 
 using platform::LockGuard;
@@ -43,11 +43,16 @@ Base* base;  // read-only between updates
 NTVmBlock private_block;
 NTShmBlock shared_block;
 
-constinit platform::Lock clock_section = {};  // for everything but reading a Reading
-std::once_flag started;
+constinit platform::Lock clock_lock = {};  // for everything but reading a Reading
+constinit std::atomic<bool> started = false;
 bool shared = false;
-std::u16string shared_system = u"XXX";
-std::u16string shared_instance = u"00";
+using Name = VEM_UC[64];
+Name shared_system = u"XXX";
+Name shared_instance = u"00";
+
+void set_name(Name& name, const VEM_UC* text) {
+  if (text != nullptr) name[std::u16string_view(text).copy(name, std::size(name) - 1)] = 0;
+}
 
 void make_writable(bool writable) {
   const u32 protection = writable ? MEM_READ_WRITE : MEM_READ_ONLY;
@@ -55,7 +60,7 @@ void make_writable(bool writable) {
   if (private_block.usable != nullptr) NTVmProtect(&private_block, protection);
 }
 
-// The base is writable while this lives; clock_section is held.
+// The base is writable while this lives; clock_lock is held.
 struct WritableBase {
   WritableBase() { make_writable(true); }
   ~WritableBase() { make_writable(false); }
@@ -93,10 +98,19 @@ i64 time_at(const Source& source, i64 counter) {
   return source.time + std::max(elapsed, source.correction);
 }
 
+// Missed updates are made up for one by one, and each sets the clock a millisecond ahead. Where the
+// system's time has leapt over many, they are skipped.
+void advance_next_sync() {
+  constexpr i64 kMostMadeUp = 24;
+  const i64 now = time_at(*base, base->counter) / kMicroseconds;
+  const i64 missed = (now - next_sync()) / base->interval;
+  next_sync() += base->interval * (missed > kMostMadeUp ? missed + 1 : 1);
+}
+
 // Takes the base anew unless another process has done so since the given generation. false: another
 // process is at it.
 bool synchronise(bool first, u32 known_generation) {
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   WritableBase writable;
   if (!take_ownership()) return false;
   if (generation() == known_generation) {
@@ -114,7 +128,7 @@ bool synchronise(bool first, u32 known_generation) {
       const bool drifts = base->correction < -kLargeDrift || base->correction > kLargeDrift;
       if (drifts && base->interval > kShortInterval) base->interval /= 2;
     }
-    next_sync() += base->interval;
+    advance_next_sync();
     // Readers may already be as far as this update has taken, and a millisecond more.
     base->correction += microseconds(read_counter() - begin, base->frequency) + 1000;
     ++generation();
@@ -134,13 +148,15 @@ void set_up_base() {
 }
 
 bool attach_shared_base() {
-  const std::u16string name = u"VEM_HIGH_RES_TIME_" + shared_system + u"_" + shared_instance;
+  VEM_UC name[3 * std::size(shared_system)];
+  snprintfTruncU16(name, std::size(name), u"VEM_HIGH_RES_TIME_%s_%s", shared_system,
+                   shared_instance);
   const auto open = [&name](auto how) {
-    return how(&shared_block, name.c_str(), sizeof(Base), MEM_READ_WRITE, 0);
+    return how(&shared_block, name, sizeof(Base), MEM_READ_WRITE, 0);
   };
   i32 result = open(NTShmAttach);
   const bool missing = result == SHM_NOT_FOUND;
-  if (missing) result = open(NTShmCreate);
+  if (missing) result = open([](auto... arguments) { return NTShmCreate(arguments...); });
   const bool created = missing && result == SHM_OK;
   if (result == SHM_EXISTS) result = open(NTShmAttach);  // another process was faster
   if (result != SHM_OK) return false;
@@ -159,7 +175,8 @@ bool attach_shared_base() {
 }
 
 void start_clock() {
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
+  if (started) return;
   if (!shared || !attach_shared_base()) {
     shared = false;
     static Base unprotected;  // when there are no pages for it
@@ -167,6 +184,7 @@ void start_clock() {
     base = memory != nullptr ? static_cast<Base*>(memory) : &unprotected;
     set_up_base();
   }
+  started = true;
 }
 
 // ---- Reading ---------------------------------------------------------------------------------
@@ -183,7 +201,7 @@ struct Reading {
 thread_local constinit Reading reading = {};
 
 void refresh_reading() {
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   // Another process may be updating a shared base right now.
   for (int pauses = 0; pauses < 100; ++pauses) {
     reading = {generation(),    base->zone, base->counter,
@@ -195,7 +213,7 @@ void refresh_reading() {
 
 // When the process that was updating the base is gone, another one has to take it over.
 void release_stale_owner(i64 now) {
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   if (now <= next_sync() + base->interval) return;
   WritableBase writable;
   owner() = kNobody;
@@ -203,7 +221,9 @@ void release_stale_owner(i64 now) {
 
 }  // namespace
 
-void NTHrClockInit() { std::call_once(started, start_clock); }
+void NTHrClockInit() {
+  if (!started.load(std::memory_order_acquire)) start_clock();
+}
 
 i32 NTHrClockGetTime(RstrTimeVal* time, TimeZoneOffset* zone) {
   NTHrClockInit();
@@ -228,9 +248,9 @@ i32 NTHrClockGetTime(RstrTimeVal* time, TimeZoneOffset* zone) {
 
 i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance) {
   {
-    LockGuard guard(clock_section);
-    if (system_id != nullptr) shared_system = system_id;
-    if (instance != nullptr) shared_instance = instance;
+    LockGuard guard(clock_lock);
+    set_name(shared_system, system_id);
+    set_name(shared_instance, instance);
     if (base == nullptr) shared = true;
   }
   NTHrClockInit();
@@ -239,7 +259,7 @@ i32 NTHrClockSetSystem(const VEM_UC* system_id, const VEM_UC* instance) {
 
 i32 NTHrClockSetInterval(i32 seconds) {
   NTHrClockInit();
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   if (seconds <= 0 || seconds == base->interval) return 0;
   const i64 now = platform::wall_clock_seconds();
   WritableBase writable;
@@ -250,7 +270,7 @@ i32 NTHrClockSetInterval(i32 seconds) {
 
 i32 NTHrClockGetBase(i64* time, i64* frequency, i64* counter, i64* next, i64* correction) {
   NTHrClockInit();
-  LockGuard guard(clock_section);
+  LockGuard guard(clock_lock);
   *time = base->time;
   *frequency = base->frequency;
   *counter = base->counter;

@@ -2,6 +2,7 @@
 // The time of day in microseconds, which never runs backwards. A counter carries the time on from a
 // base that is taken from the system's time once in an interval. Where the system's time has fallen
 // behind what readers were told already, the clock stands still until it has caught up.
+// Callers rely on: that is so even after the system's time was set back by hours.
 #pragma once
 
 #include <cstdio>

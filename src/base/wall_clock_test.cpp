@@ -75,6 +75,17 @@ TEST_F(WallClock, NeverRunsBackwards) {
   EXPECT_NEAR(static_cast<double>(now()), static_cast<double>(system_us), 20'000);
 }
 
+// A host that started in 1970 learns the date.
+TEST_F(WallClock, FollowsALargeCorrectionAtOnce) {
+  system_us = 100 * kSecond;
+  now();
+  system_us = kStart;
+  pass(3600 * kSecond);
+  for (int i = 0; i < 1000; ++i) now();
+  EXPECT_NEAR(static_cast<double>(now()), static_cast<double>(system_us), 3000);
+  EXPECT_GT(base().next_sync, system_us / kSecond);
+}
+
 TEST_F(WallClock, ShortensTheIntervalWhenTheTimesDriftApart) {
   now();
   EXPECT_EQ(base().next_sync, 1'000'000'800);  // the next full hour

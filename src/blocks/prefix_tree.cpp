@@ -176,7 +176,7 @@ i32 PtOpen(PtBlock* block, u32 tree_id, i32 handle_kind, const void* key_base, u
     block->first_tree = tree;
     ++block->trees_in_use;
   }
-  *opened = {tree_id, block, key_base, tree, 1};
+  *opened = {.tree_id = tree_id, .block = block, .key_base = key_base, .tree = tree, .in_use = 1};
   *handle = opened;
   return is_new ? BT_OK : BT_ALREADY_THERE;
 }

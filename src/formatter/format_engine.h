@@ -17,6 +17,7 @@
 #include <string>
 
 #include "formatter/number_text.h"
+#include "text/checked_format.h"
 #include "text/utf8_units.h"
 
 namespace formatter {
@@ -55,22 +56,6 @@ std::size_t length_within(const Unit* text, std::size_t limit) {
   std::size_t length = 0;
   while (length < limit && text[length] != 0) length++;
   return length;
-}
-
-enum class Length { kDefault, kShort, kLong, k64Bits };
-
-// Reads the length in front of a conversion letter and answers where it ends.
-template <typename Unit>
-const Unit* read_length(const Unit* p, Length* length) {
-  const auto found = [&](Length value, int size) {
-    *length = value;
-    return p + size;
-  };
-  if (*p == 'l') return p[1] == 'l' ? found(Length::k64Bits, 2) : found(Length::kLong, 1);
-  if (*p == 'h') return found(Length::kShort, 1);
-  if (*p == 'z') return found(Length::k64Bits, 1);
-  if (*p == 'I' && p[1] == '6' && p[2] == '4') return found(Length::k64Bits, 3);
-  return p;
 }
 
 // Formatted text on its way into a buffer of the given capacity. Units that do not fit are counted.

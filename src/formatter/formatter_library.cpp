@@ -2,6 +2,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <new>
 
 #include "formatter/ascii_run.h"
 #include "formatter/format_engine.h"
@@ -107,10 +108,13 @@ void report_format_error(const VEM_UC* format, VEM_UC offender) {
 
 // Answers the length of the text, or -1.
 template <typename Output>
-int format_to(Output& output, const VEM_UC* format, va_list arguments) {
+int format_to(Output& output, const VEM_UC* format, va_list arguments) try {
   const VEM_UC* offender = formatter::FormatRun<VEM_UC, Output>(output, arguments).run(format);
   if (offender != nullptr) report_format_error(format, *offender);
   return offender == nullptr && output.total() <= INT_MAX ? static_cast<int>(output.total()) : -1;
+} catch (const std::bad_alloc&) {
+  errno = ENOMEM;
+  return -1;
 }
 
 }  // namespace
@@ -129,7 +133,7 @@ EXPORT int vvfprintfU16(std::FILE* stream, VEM_UC* buffer, const u64* capacity,
     output.flush();
     if (output.failed()) return -1;  // errno tells why
   }
-  errno = old_errno;
+  if (result >= 0 || errno != ENOMEM) errno = old_errno;
   return result;
 }
 

@@ -3,6 +3,9 @@
 #include <cerrno>
 #include <charconv>
 #include <climits>
+#include <cstdlib>
+#include <limits>
+#include <new>
 #include <string>
 #include <utility>
 
@@ -98,6 +101,28 @@ struct UnitSet {
     return inverted;
   }
 };
+
+// Whether a number such as "-0.05e3", which is not 0, has a magnitude of at least 1.
+bool is_large(const std::string& number) {
+  const std::size_t e = std::min(number.find('e'), number.size());
+  const std::string_view digits(number.data(), e);
+  const auto point = static_cast<i64>(std::min(digits.find('.'), e));
+  const auto first = static_cast<i64>(digits.find_first_of("123456789"));
+  const i64 exponent = e < number.size() ? std::strtoll(&number[e + 1], nullptr, 10) : 0;
+  return exponent >= first - point + (first < point ? 1 : 0);
+}
+
+// A number beyond the range of the type becomes infinity or zero, with its sign.
+template <typename Floating>
+bool parse_floating(const std::string& text, Floating* value) {
+  const char* end = text.data() + text.length();
+  const std::from_chars_result result = std::from_chars(text.data(), end, *value);
+  if (result.ec == std::errc::result_out_of_range) {
+    *value = is_large(text) ? std::numeric_limits<Floating>::infinity() : 0;
+    if (text.front() == '-') *value = -*value;
+  }
+  return result.ec != std::errc::invalid_argument && result.ptr == end;
+}
 
 class ScanRun {
  public:
@@ -261,16 +286,14 @@ class ScanRun {
       text += take_sign() ? "e-" : "e";
       take_digits(&text);
     }
-    double value = 0;
-    const char* end = text.data() + text.length();
-    const std::from_chars_result result = std::from_chars(text.data(), end, value);
-    if (result.ec == std::errc::invalid_argument || result.ptr != end) return false;
-    if (discard_) return true;
-    if (length_ == Length::kLong) {
-      *va_arg(arguments_, double*) = value;
-    } else {
-      *va_arg(arguments_, float*) = static_cast<float>(value);
-    }
+    return length_ == Length::kLong ? store_floating<double>(text) : store_floating<float>(text);
+  }
+
+  template <typename Floating>
+  bool store_floating(const std::string& text) {
+    Floating value = 0;
+    if (!parse_floating(text, &value)) return false;
+    if (!discard_) *va_arg(arguments_, Floating*) = value;
     return true;
   }
 
@@ -300,9 +323,12 @@ class ScanRun {
 
 }  // namespace
 
-int scan(std::FILE* stream, const VEM_UC* text, const VEM_UC* format, va_list arguments) {
+int scan(std::FILE* stream, const VEM_UC* text, const VEM_UC* format, va_list arguments) try {
   Input input(stream, text);
   return ScanRun(input, arguments).run(format);
+} catch (const std::bad_alloc&) {
+  errno = ENOMEM;
+  return -1;
 }
 
 }  // namespace formatter

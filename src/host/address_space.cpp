@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <string>
 
 #include "platform/memory.h"
@@ -62,7 +63,7 @@ const VEM_UC* NTMemStateText(u32 state) { return text_of(kStates, state, u"Unkno
 const VEM_UC* NTMemProtectText(u32 protection) { return text_of(kProtections, protection, u"**"); }
 const VEM_UC* NTMemTypeText(u32 type) { return text_of(kTypes, type, u"**"); }
 
-std::vector<AddressRegion> address_regions() {
+std::vector<AddressRegion> address_regions() try {
   const std::vector<platform::LoadedModule> modules = platform::loaded_modules();
   std::vector<AddressRegion> regions;
   u64 end = kLowestAddress;
@@ -81,8 +82,10 @@ std::vector<AddressRegion> address_regions() {
                        reserved ? MEM_RESERVED : MEM_COMMITTED, protection, type});
     end = region.end;
   }
-  add_free(kHighestAddress);
+  if (!regions.empty()) add_free(kHighestAddress);
   return regions;
+} catch (const std::bad_alloc&) {
+  return {};
 }
 
 u64 NTFindFreeRange(u64 start, u64 size, i32 mode) {
@@ -126,7 +129,7 @@ struct HeapRegion {
   u32 region;
 };
 
-struct Lock {
+struct Section {
   u64 base;
   u64 size;
   std::u16string name;
@@ -136,22 +139,25 @@ struct Module {
   u64 base;
   u64 size;
   std::u16string name;
-  std::vector<Lock> sections;
+  std::vector<Section> sections;
 };
 
-std::vector<HeapRegion>& heap_regions() {
-  static auto* const regions = new std::vector<HeapRegion>;
-  return *regions;
-}
+// Made without the heap and never destroyed.
+template <typename Entry>
+union List {
+  constexpr List() : entries() {}
+  ~List() {}
+  std::vector<Entry> entries;
+};
+constinit List<HeapRegion> heap_region_list;
+constinit List<Module> module_list;
 
-std::vector<Module>& modules() {
-  static auto* const modules = new std::vector<Module>;
-  return *modules;
-}
+std::vector<HeapRegion>& heap_regions() { return heap_region_list.entries; }
+std::vector<Module>& modules() { return module_list.entries; }
 
 }  // namespace
 
-i32 NTHeapRegionsLoad() {
+i32 NTHeapRegionsLoad() try {
   NTHeapRegionsFree();
   for (const platform::MemoryRegion& region : platform::memory_regions()) {
     if (region.source != "[heap]") continue;
@@ -159,15 +165,20 @@ i32 NTHeapRegionsLoad() {
     NTHeapRegionAdd(region.begin, region.end - region.begin, 0, number);
   }
   return 1;
+} catch (const std::bad_alloc&) {
+  return 1;  // without labels for the heap
 }
 
 i32 NTHeapRegionsFree() {
-  heap_regions().clear();
+  heap_regions() = std::vector<HeapRegion>();
   return 0;
 }
 
-void NTHeapRegionAdd(u64 address, u64 size, u32 heap, u32 region) {
+bool NTHeapRegionAdd(u64 address, u64 size, u32 heap, u32 region) try {
   heap_regions().push_back({address, size, heap, region});
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 i32 NTHeapRegionDescribe(u64 address, VEM_UC* label) {
@@ -177,7 +188,7 @@ i32 NTHeapRegionDescribe(u64 address, VEM_UC* label) {
   return 1;
 }
 
-i32 NTModulesLoad() {
+i32 NTModulesLoad() try {
   NTModulesFree();
   for (const platform::LoadedModule& loaded : platform::loaded_modules()) {
     const std::string name = loaded.path.substr(loaded.path.rfind('/') + 1);
@@ -189,14 +200,17 @@ i32 NTModulesLoad() {
     }
   }
   return 1;
+} catch (const std::bad_alloc&) {
+  NTModulesFree();
+  return 0;
 }
 
-void NTModulesFree() { modules().clear(); }
+void NTModulesFree() { modules() = std::vector<Module>(); }
 
 i32 NTModuleDescribe(u64 address, VEM_UC* label) {
   const Module* const module = holder_of(modules(), address);
   if (module == nullptr) return 0;
-  const Lock* const section = holder_of(module->sections, address);
+  const Section* const section = holder_of(module->sections, address);
   if (section == nullptr) {
     snprintfTruncU16(label, kMemoryLabel, u"IMAGE[ %s ]", module->name.c_str());
   } else {

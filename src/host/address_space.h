@@ -31,26 +31,28 @@ struct AddressRegion {
 };
 constexpr u64 kLowestAddress = 0x10000;
 constexpr u64 kHighestAddress = 0x7FFFFFFFF000;
-std::vector<AddressRegion> address_regions();  // all between the two, free ones too
+// All between the two, free ones too; none when they cannot be had.
+std::vector<AddressRegion> address_regions();
 
 // An address for `size` bytes: the lowest from start on (mode 0), or the highest below start (mode
 // 1; start 0 is the end). 0: there is no room. Places are multiples of the granularity.
 u64 NTFindFreeRange(u64 start, u64 size, i32 mode);
 u64 NTFindFreeRangeGran(u64 start, u64 size, i32 mode, u64 granularity);
 
-u64 NTPageRound(u64 address, i32 direction);  // 1: to the page behind, also of a whole one; 0: down
+// Up (direction 1) or down. Callers rely on: the start of a page goes up to the next one, too.
+u64 NTPageRound(u64 address, i32 direction);
 
 // ---- What lies in them -----------------------------------------------------------------------
 // The loaders read the process anew. Describe writes the label of what holds an address, cut to
 // kMemoryLabel units, and answers 1, or 0 when nothing does. Nothing is locked.
 constexpr std::size_t kMemoryLabel = 160;
 
-i32 NTHeapRegionsLoad();  // 1
-i32 NTHeapRegionsFree();  // 0
-void NTHeapRegionAdd(u64 address, u64 size, u32 heap, u32 region);
+i32 NTHeapRegionsLoad();                                            // 1
+i32 NTHeapRegionsFree();                                            // 0
+bool NTHeapRegionAdd(u64 address, u64 size, u32 heap, u32 region);  // false without memory
 i32 NTHeapRegionDescribe(u64 address, VEM_UC* label);
 
-i32 NTModulesLoad();  // 1
+i32 NTModulesLoad();  // 1, or 0 without memory
 void NTModulesFree();
 i32 NTModuleDescribe(u64 address, VEM_UC* label);
 

@@ -13,11 +13,11 @@ struct DirectoryEntry {
 struct DirectoryStream;
 
 // A new stream for NTCloseDir, or null: EFAULT without a path, ENOTDIR when there is no such
-// directory, EMFILE ...
+// directory, EMFILE, ENOMEM ...
 DirectoryStream* NTOpenDir(const VEM_UC* path);
 
 // The next entry, "." and ".." among them; valid until the next call with the stream. Null with
-// errno 0 at the end.
+// errno 0 at the end, and with ENOMEM when the call has to be repeated.
 const DirectoryEntry* NTReadDir(DirectoryStream* stream);
 
 i32 NTCloseDir(DirectoryStream* stream);  // 0, or -1 without a stream

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <charconv>
 #include <limits>
+#include <new>
 #include <string>
 #include <string_view>
 
@@ -24,14 +25,16 @@ std::u16string root_of(std::u16string_view path) {
 
 }  // namespace
 
-i32 NTDiskFreeKB(const VEM_UC* path, u32* kilobytes) {
+i32 NTDiskFreeKB(const VEM_UC* path, u32* kilobytes) try {
   u64 bytes;
   if (!platform::free_disk_space(system_path(root_of(path).c_str()).c_str(), &bytes)) return 0;
   *kilobytes = static_cast<u32>(std::min<u64>(bytes / 1024, std::numeric_limits<u32>::max()));
   return 1;
+} catch (const std::bad_alloc&) {
+  return 0;
 }
 
-i32 NTCheckDirectory(const VEM_UC* path, VEM_UC* copy) {
+i32 NTCheckDirectory(const VEM_UC* path, VEM_UC* copy) try {
   switch (platform::file_kind(system_path(path).c_str())) {
     case platform::FileKind::kNone:
       return 2;
@@ -43,6 +46,8 @@ i32 NTCheckDirectory(const VEM_UC* path, VEM_UC* copy) {
   NTwcscpyLen(copy, path);
   NTSlashToBackslash(copy);
   return 0;
+} catch (const std::bad_alloc&) {
+  return 2;
 }
 
 VEM_UC* NTTempName(VEM_UC* buffer) {

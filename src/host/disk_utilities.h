@@ -9,7 +9,7 @@
 i32 NTDiskFreeKB(const VEM_UC* path, u32* kilobytes);
 
 // 0 when the path is a directory, which is then copied with every '/' turned into '\'; 1 when it is
-// a file, 2 when there is no such thing.
+// a file, 2 when there is no such thing or it cannot be examined.
 i32 NTCheckDirectory(const VEM_UC* path, VEM_UC* copy);
 
 // A file name of at most 13 units that the current directory does not hold yet. Without a buffer it

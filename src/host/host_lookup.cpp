@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <new>
 #include <vector>
 
 #include "platform/error_numbers.h"
@@ -40,30 +41,42 @@ class SystemName {
   bool fits_ = true;
 };
 
-i32 find_host(const VEM_UC* name, const char* function, const char* array, HostEntry* entry) {
+i32 find_host(const VEM_UC* name, const char* function, const char* array, HostEntry* entry) try {
   const SystemName wanted(name, MAX_HOSTNAME_LN, "MAX_HOSTNAME_LN", function, array);
   if (!wanted.fits()) return RT_ENAMETOOLONG;
   if (wanted.get() != nullptr) return platform::host_by_name(wanted.get(), SI_AF_INET, entry);
   std::string own;
   if (!platform::own_host_name(&own)) return WSANO_RECOVERY;
   return platform::host_by_name(own.c_str(), SI_AF_INET, entry);
+} catch (const std::bad_alloc&) {
+  return WSAENOBUFS;
+}
+
+i32 find_host(const void* address, i32 length, i32 family, HostEntry* entry) try {
+  return platform::host_by_address(address, length, family, entry);
+} catch (const std::bad_alloc&) {
+  return WSAENOBUFS;
 }
 
 i32 find_service(const VEM_UC* name, const VEM_UC* protocol, const char* function,
-                 const char* name_array, const char* protocol_array, ServiceEntry* entry) {
+                 const char* name_array, const char* protocol_array, ServiceEntry* entry) try {
   const SystemName wanted(name, MAX_SERVNAME_LN, "MAX_SERVNAME_LN", function, name_array);
   const SystemName over(protocol, MAX_SERVPROTONAME_LN, "MAX_SERVPROTONAME_LN", function,
                         protocol_array);
   if (!wanted.fits() || !over.fits()) return RT_ENAMETOOLONG;
   if (wanted.get() == nullptr) return WSANO_DATA;
   return platform::service_by_name(wanted.get(), over.get(), entry);
+} catch (const std::bad_alloc&) {
+  return WSAENOBUFS;
 }
 
 i32 find_service(i32 port, const VEM_UC* protocol, const char* function, const char* array,
-                 ServiceEntry* entry) {
+                 ServiceEntry* entry) try {
   const SystemName over(protocol, MAX_SERVPROTONAME_LN, "MAX_SERVPROTONAME_LN", function, array);
   if (!over.fits()) return RT_ENAMETOOLONG;
   return platform::service_by_port(static_cast<u16>(port), over.get(), entry);
+} catch (const std::bad_alloc&) {
+  return WSAENOBUFS;
 }
 
 // ---- Results ---------------------------------------------------------------------------------
@@ -84,20 +97,22 @@ struct Layout {
 };
 
 constexpr Place kNeeded = {"(VEM_UTF16 *)pBuffer", "strLen", 0};
-constexpr Layout kHostNeeded = {"convertToHostent_rU", kNeeded, kNeeded, kNeeded, nullptr};
-constexpr Layout kServiceNeeded = {"convertToServent_rU", kNeeded, kNeeded, kNeeded, nullptr};
+constexpr Layout needed_layout(const char* function) {
+  return {.function = function, .name = kNeeded, .alias = kNeeded, .protocol = kNeeded};
+}
+constexpr Layout kHostNeeded = needed_layout("convertToHostent_rU");
+constexpr Layout kServiceNeeded = needed_layout("convertToServent_rU");
 constexpr Layout kHostLayout = {
-    "gethostbynameU",
-    {"h_name_buf", "MAX_HOSTNAME_LN", MAX_HOSTNAME_LN},
-    {"&h_aliases_buf[i*MAX_HOSTNAME_LN]", "MAX_HOSTNAME_LN", MAX_HOSTNAME_LN},
-    {},
-    "h_aliases_buf"};
+    .function = "gethostbynameU",
+    .name = {"h_name_buf", "MAX_HOSTNAME_LN", MAX_HOSTNAME_LN},
+    .alias = {"&h_aliases_buf[i*MAX_HOSTNAME_LN]", "MAX_HOSTNAME_LN", MAX_HOSTNAME_LN},
+    .aliases = "h_aliases_buf"};
 constexpr Layout service_layout(const char* function) {
-  return {function,
-          {"s_name_buf", "MAX_SERVNAME_LN", MAX_SERVNAME_LN},
-          {"&s_aliases_buf[i * MAX_SERVNAME_LN]", "MAX_SERVNAME_LN", MAX_SERVNAME_LN},
-          {"s_proto_buf", "MAX_SERVPROTONAME_LN", MAX_SERVPROTONAME_LN},
-          "s_aliases_buf"};
+  return {.function = function,
+          .name = {"s_name_buf", "MAX_SERVNAME_LN", MAX_SERVNAME_LN},
+          .alias = {"&s_aliases_buf[i * MAX_SERVNAME_LN]", "MAX_SERVNAME_LN", MAX_SERVNAME_LN},
+          .protocol = {"s_proto_buf", "MAX_SERVPROTONAME_LN", MAX_SERVPROTONAME_LN},
+          .aliases = "s_aliases_buf"};
 }
 
 class ResultBuffer {
@@ -233,7 +248,7 @@ hostentU* gethostbynameU(const VEM_UC* name) {
 
 hostentU* gethostbyaddrU(const void* address, i32 length, i32 family) {
   HostEntry entry;
-  const i32 error = platform::host_by_address(address, length, family, &entry);
+  const i32 error = find_host(address, length, family, &entry);
   return keep(error, entry, kHostLayout, &last_host);
 }
 
@@ -259,7 +274,7 @@ hostentU* gethostbyname_rU(const VEM_UC* name, hostentU* result, void* buffer, i
 hostentU* gethostbyaddr_rU(const void* address, i32 address_length, i32 family, hostentU* result,
                            void* buffer, int length, u32* error) {
   HostEntry entry;
-  const i32 found = platform::host_by_address(address, address_length, family, &entry);
+  const i32 found = find_host(address, address_length, family, &entry);
   return give(found, entry, kHostNeeded, result, buffer, length, error);
 }
 

@@ -26,7 +26,8 @@ struct hostentU {
 struct serventU {
   VEM_UC* s_name;
   VEM_UC* s_aliases[MAX_ALIASES];
-  i32 s_port;  // network byte order in the low 16 bits; the others repeat its sign
+  // Network byte order in the low 16 bits. Callers rely on: the others repeat its sign.
+  i32 s_port;
   VEM_UC* s_proto;
 };
 
@@ -37,7 +38,8 @@ hostentU* gethostbyaddrU(const void* address, i32 length, i32 family);
 serventU* getservbynameU(const VEM_UC* name, const VEM_UC* protocol);
 serventU* getservbyportU(i32 port, const VEM_UC* protocol);
 
-// The number (WSAHOST_NOT_FOUND ...) of the calling thread's last failed lookup in a plain form.
+// The number (WSAHOST_NOT_FOUND, WSAENOBUFS without memory ...) of the calling thread's last failed
+// lookup in a plain form.
 i32 lookup_error();
 
 // Null on failure with the reason in *error: ERANGE when the buffer is too small, RT_ENAMETOOLONG

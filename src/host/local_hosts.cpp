@@ -1,14 +1,12 @@
 #include "host/local_hosts.h"
 
 #include <algorithm>
-#include <chrono>
-#include <condition_variable>
 #include <cstring>
 #include <memory>
-#include <mutex>
+#include <new>
 #include <string>
 
-#include "host/quality_of_service.h"
+#include "base/events_semaphores_rwlocks.h"
 #include "platform/sockets.h"
 #include "text/system_names.h"
 #include "text/text16.h"
@@ -25,7 +23,7 @@ bool look_up_own_host(HostEntry* host) {
 
 }  // namespace
 
-i32 NTGetLocalAddrs(u32* addresses, i32 maximum, i32* count) {
+i32 NTGetLocalAddrs(u32* addresses, i32 maximum, i32* count) try {
   HostEntry host;
   if (!look_up_own_host(&host)) return -1;
   const std::size_t copied = std::min(host.addresses.size(), count_of(maximum));
@@ -34,46 +32,61 @@ i32 NTGetLocalAddrs(u32* addresses, i32 maximum, i32* count) {
   }
   *count = static_cast<i32>(copied);
   return 0;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
-i32 NTIsLocalHost(const VEM_UC* host) {
-  if (NTQosInit() != 0) return 0;
+i32 NTIsLocalHost(const VEM_UC* host) try {
   HostEntry asked, own;  // a dotted address is looked up as its own name
   if (platform::host_by_name(system_name(host).c_str(), SI_AF_INET, &asked) != 0) return 0;
   if (!look_up_own_host(&own)) return 0;
   return std::ranges::find_first_of(asked.addresses, own.addresses) != asked.addresses.end();
+} catch (const std::bad_alloc&) {
+  return 0;
 }
 
-HostEntry* NTHostentCopy(const HostEntry& host) { return new HostEntry(host); }
+HostEntry* NTHostentCopy(const HostEntry& host) try {
+  return new HostEntry(host);
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
+
 void NTHostentFree(HostEntry* host) { delete host; }
 
 namespace {
 
 // Belongs to the thread that looks up and to the one that waits for it.
 struct HostLookup {
+  HostLookup() { ThrEvtInit(&ended); }
+  ~HostLookup() { ThrEvtDelete(&ended); }
+  HostLookup(const HostLookup&) = delete;
+  HostLookup& operator=(const HostLookup&) = delete;
+
   std::string name;
-  std::mutex mutex;
-  std::condition_variable ended;
-  bool has_ended = false;
-  std::unique_ptr<HostEntry> host;
+  ThrEvt ended = {};
+  std::unique_ptr<HostEntry> host;  // the looking thread's until it has ended
 };
+
+std::unique_ptr<HostEntry> look_up(const std::string& name) try {
+  auto host = std::make_unique<HostEntry>();
+  if (platform::host_by_name(name.c_str(), SI_AF_INET, host.get()) != 0) return nullptr;
+  return host;
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
 
 u32 NTHostLookupThread(void* argument) {
   const std::unique_ptr<std::shared_ptr<HostLookup>> own(
       static_cast<std::shared_ptr<HostLookup>*>(argument));
   HostLookup& lookup = **own;
-  HostEntry host;
-  const bool found = platform::host_by_name(lookup.name.c_str(), SI_AF_INET, &host) == 0;
-  std::lock_guard guard(lookup.mutex);
-  if (found) lookup.host.reset(NTHostentCopy(host));
-  lookup.has_ended = true;
-  lookup.ended.notify_one();
+  lookup.host = look_up(lookup.name);
+  ThrEvtSet(&lookup.ended);
   return 0;
 }
 
 }  // namespace
 
-HostEntry* NTGetHostByNameTimeout(const VEM_UC* name, u32 milliseconds) {
+HostEntry* NTGetHostByNameTimeout(const VEM_UC* name, u32 milliseconds) try {
   constexpr std::size_t kLongestName = 255;
   const auto lookup = std::make_shared<HostLookup>();
   lookup->name = system_name(name);
@@ -82,13 +95,12 @@ HostEntry* NTGetHostByNameTimeout(const VEM_UC* name, u32 milliseconds) {
   auto for_thread = std::make_unique<std::shared_ptr<HostLookup>>(lookup);
   if (platform::thread_start(NTHostLookupThread, for_thread.get(), 0) == nullptr) return nullptr;
   for_thread.release();  // the thread frees it
-  std::unique_lock guard(lookup->mutex);
-  lookup->ended.wait_for(guard, std::chrono::milliseconds(milliseconds),
-                         [&lookup] { return lookup->has_ended; });
-  return lookup->host.release();
+  return ThrEvtWait(&lookup->ended, milliseconds) == THR_ERR_OK ? lookup->host.release() : nullptr;
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
-i32 NTGetShortHostName(VEM_UC* short_name, const VEM_UC* name) {
+i32 NTGetShortHostName(VEM_UC* short_name, const VEM_UC* name) try {
   constexpr u32 kTimeLimit = 4000;
   const std::unique_ptr<HostEntry> host(NTGetHostByNameTimeout(name, kTimeLimit));
   if (host == nullptr || host->addresses.empty()) return 0;
@@ -102,4 +114,6 @@ i32 NTGetShortHostName(VEM_UC* short_name, const VEM_UC* name) {
   text.resize(std::min(text.size(), kShortHostName - 1));
   memcpyU16(short_name, text.c_str(), text.size() + 1);
   return 1;
+} catch (const std::bad_alloc&) {
+  return 0;
 }

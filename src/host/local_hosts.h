@@ -12,7 +12,7 @@ i32 NTGetLocalAddrs(u32* addresses, i32 maximum, i32* count);
 // Whether a host name or dotted address has an address of this host: 1 or 0.
 i32 NTIsLocalHost(const VEM_UC* host);
 
-// The answer of a lookup, to be released with NTHostentFree.
+// The answer of a lookup, to be released with NTHostentFree; null without memory.
 platform::HostEntry* NTHostentCopy(const platform::HostEntry& host);
 void NTHostentFree(platform::HostEntry* host);
 

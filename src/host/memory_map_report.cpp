@@ -1,6 +1,7 @@
 #include "host/memory_map_report.h"
 
 #include <ctime>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -52,6 +53,7 @@ void print_rule(std::FILE* stream) {
   fprintfU16(stream, kColumns, kRule, kRule, kRule, kRule, kRule, kRule);
 }
 
+// Callers rely on: the spelling of the last heading.
 void print_header(std::FILE* stream) {
   fprintfU16(stream, kColumns, u"Address", u"Size", u"State", u"Typ", u"Protection", u"Desciption");
   print_rule(stream);
@@ -80,7 +82,7 @@ void free_tables() {
 
 }  // namespace
 
-void NTVmDumpAll(std::FILE* stream) {
+void NTVmDumpAll(std::FILE* stream) try {
   const Stopwatch whole;
   const std::time_t now = platform::wall_clock_seconds();
   VEM_UC created[26];
@@ -110,7 +112,7 @@ void NTVmDumpAll(std::FILE* stream) {
   const double walk_time = walk.seconds();
   free_tables();
 
-  constexpr VEM_UC kLine[] = u"------------------------------------------------\n";
+  static constexpr VEM_UC kLine[] = u"------------------------------------------------\n";
   fprintfU16(stream, kLine);
   fprintfU16(stream, u"%-25.25s : %.3f sec\n", u"Address", walk_time);
   fprintfU16(stream, u"%-25.25s : %.3f sec\n", u"Elapsed Time", whole.seconds());
@@ -126,9 +128,11 @@ void NTVmDumpAll(std::FILE* stream) {
   }
   fprintfU16(stream, u"%s\n", kLine);
   std::fflush(stream);
+} catch (const std::bad_alloc&) {
+  free_tables();  // the report ends here
 }
 
-void NTVmDumpRange(std::FILE* stream, u64 start, u64 length) {
+void NTVmDumpRange(std::FILE* stream, u64 start, u64 length) try {
   NTHeapRegionsLoad();
   NTModulesLoad();
   fprintfU16(stream, u"\nVirtual Address Space from 0x%p to 0x%p\n\n", start, start + length);
@@ -142,4 +146,6 @@ void NTVmDumpRange(std::FILE* stream, u64 start, u64 length) {
   print_rule(stream);
   free_tables();
   std::fflush(stream);
+} catch (const std::bad_alloc&) {
+  free_tables();  // the report ends here
 }

@@ -5,6 +5,7 @@
 #include <ctime>
 #include <iterator>
 #include <limits>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -65,7 +66,7 @@ void NTMemDiagnostic(std::FILE* stream) {
   NTMemDumpProcesses(stream);
 }
 
-void NTMemDumpSystem(std::FILE* stream) {
+void NTMemDumpSystem(std::FILE* stream) try {
   fprintfU16(stream, u"\nSysteminformation\n%s", kLine);
   fprintfU16(stream, u"%-25.25s : \n", u"Processor-Typ");
   fprintfU16(stream, u"%-25.25s : %d\n", u"Processor-Count", platform::processor_count());
@@ -95,6 +96,8 @@ void NTMemDumpSystem(std::FILE* stream) {
         {{kNames[i][0], sizes.first}, {kNames[i][1], sizes.second}, {kNames[i][2], sizes.third}});
   }
   fprintfU16(stream, u"%s\n", kLine);
+} catch (const std::bad_alloc&) {
+  // The report ends here.
 }
 
 void NTMemDumpProcess(std::FILE* stream) {
@@ -106,7 +109,7 @@ void NTMemDumpProcess(std::FILE* stream) {
   fprintfU16(stream, u"%-25.25s : %016I64d K\n%-25.25s : %016I64d K\n", u"Total virt.address space",
              status.virtual_bytes / 1024, u"Avail.virt.address space",
              status.free_virtual_bytes / 1024);
-  constexpr VEM_UC kFormat[] = u"%-25.25s : %8d K\n";
+  static constexpr VEM_UC kFormat[] = u"%-25.25s : %8d K\n";
   fprintfU16(stream, kFormat, u"Private Pages", private_kb);
   print_heap(stream, kFormat);
   fprintfU16(stream, u"%s\n", kLine);
@@ -126,9 +129,9 @@ void print_process_type(std::FILE* stream, u32 process) {
 
 }  // namespace
 
-void NTMemDumpProcesses(std::FILE* stream) {
+void NTMemDumpProcesses(std::FILE* stream) try {
   constexpr std::size_t kMostProcesses = 500;
-  constexpr VEM_UC kColumns[] =
+  static constexpr VEM_UC kColumns[] =
       u"|%4.4s|%-20.20s|%-11.11s|%10.10s|%10.10s|%10.10s|%10.10s|%8.8s|\n";
   std::vector<u32> processes = platform::process_numbers();
   if (processes.empty()) {
@@ -157,9 +160,11 @@ void NTMemDumpProcesses(std::FILE* stream) {
   fprintfU16(stream, kColumns, kRule, kRule, kRule, kRule, kRule, kRule, kRule, kRule);
   fprintfU16(stream, u"|%-4.4s|%-20.20s|%-11.11s|%8u K|%-10.10s|%8u K|%-10.10s|%-8.8s|\n\n", u"",
              u"Sum", u"", kilobytes(resident), kStars, kilobytes(own), kStars, kStars);
+} catch (const std::bad_alloc&) {
+  // The report ends here.
 }
 
-void NTHeapDump(std::FILE* stream) {
+void NTHeapDump(std::FILE* stream) try {
   fprintfU16(stream, u"\nHeap - Information\n%s\n", kLine);
   fprintfU16(stream, u"|%4.4s|%-16.16s|%10.10s|%-10.10s|\n", u"Heap", u"Address", u"Size",
              u"Status");
@@ -171,6 +176,8 @@ void NTHeapDump(std::FILE* stream) {
   fprintfU16(stream, u"\n%s\n", kLine);
   print_heap(stream, u"%-25.25s : %d K\n");
   fprintfU16(stream, u"%s\n", kLine);
+} catch (const std::bad_alloc&) {
+  // The report ends here.
 }
 
 namespace {
@@ -194,10 +201,11 @@ i32 NTHeapCheck() {
   const u64 busy = platform::heap_figures().used;
   if (busy <= snapshot.busy + snapshot.allowed_growth) return 1;
   if (snapshot.stream == nullptr) return 0;
-  const std::u16string stars(70, u'*');
+  constexpr VEM_UC kFrame[] =
+      u"**********************************************************************";
   const std::time_t now = platform::wall_clock_seconds();
   VEM_UC then_text[26], now_text[26];
-  fprintfU16(snapshot.stream, u"%s\nHEAP exhausted\n%s\n\n", stars.c_str(), stars.c_str());
+  fprintfU16(snapshot.stream, u"%s\nHEAP exhausted\n%s\n\n", kFrame, kFrame);
   fprintfU16(snapshot.stream, u"Old Heap Size   : %10I64d Bytes %s", snapshot.busy,
              ThrCtime(&snapshot.time, then_text));
   fprintfU16(snapshot.stream, u"New Heap Size   : %10I64d Bytes %s", busy,
@@ -238,7 +246,7 @@ u32 NTPhysMemoryMB() { return saturated(platform::memory_status().physical >> 20
 
 u32 NTMemoryLimitMB() {
   const platform::MemoryStatus memory = platform::memory_status();
-  return std::min(NTPhysMemoryMB(), saturated((memory.physical + memory.swap) >> 21));
+  return saturated(std::min(memory.physical, memory.commit_limit / 2) >> 20);
 }
 
 // ---- Figures of the whole system -------------------------------------------------------------
@@ -321,7 +329,7 @@ i64 planned_memory(const VEM_UC* value) {
 
 }  // namespace
 
-i32 NTMemProfileDefault(const VEM_UC* value, const VEM_UC* name, VEM_UC* text) {
+i32 NTMemProfileDefault(const VEM_UC* value, const VEM_UC* name, VEM_UC* text) try {
   const i64 memory = planned_memory(value);
   const i64 step = std::max<i64>((memory - 128) * 25 / 128, 5);
   const i64 roll_buffer = std::clamp<i64>(step * 100, 1024, 32768);
@@ -341,5 +349,7 @@ i32 NTMemProfileDefault(const VEM_UC* value, const VEM_UC* name, VEM_UC* text) {
     sprintfU16(text, u"%d", static_cast<i32>(parameter.value));
     return 1;
   }
+  return 0;
+} catch (const std::bad_alloc&) {
   return 0;
 }

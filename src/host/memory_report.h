@@ -1,6 +1,6 @@
 // memory_report.h
 // The memory diagnostic of the process: a text report and the figures behind it. Callers use one
-// thread at a time.
+// thread at a time. When memory runs out, a report ends early and a figure is 0.
 #pragma once
 
 #include <cstdio>
@@ -37,7 +37,7 @@ struct NTMemStatusRec {
 };
 void NTMemStatus(NTMemStatusRec* status);
 u32 NTPhysMemoryMB();
-u32 NTMemoryLimitMB();  // the physical memory, or half of what can be committed when that is less
+u32 NTMemoryLimitMB();  // the physical memory, or half the commit limit when that is less
 
 // The default of a memory parameter for this machine. The value text is the memory to plan with: in
 // megabytes, or in percent of the physical memory ("50%"); null is all of it. 1, or 0 for a name

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 
 #include "platform/platform.h"
@@ -54,6 +55,7 @@ TEST(MemoryReport, FiguresOfTheSystem) {
   EXPECT_GE(commit.third, commit.first);
   EXPECT_GT(physical.first, physical.second);
   EXPECT_EQ(kernel.first, kernel.second + kernel.third);
+  EXPECT_EQ(NTMemoryLimitMB(), std::min(physical.first / 1024, commit.second / 2048));
   u32 own = 0;
   EXPECT_EQ(NTPdhGetPrivate(&own), 0);
   EXPECT_GT(own, 0u);

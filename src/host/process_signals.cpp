@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string>
 #include <string_view>
 
@@ -26,7 +27,7 @@ constexpr i32 kProcessTypeSignal = 18;
 
 }  // namespace
 
-i32 NTKillEx(u32 process, i32 signal, char* answer) {
+i32 NTKillEx(u32 process, i32 signal, char* answer) try {
   constexpr i32 kEnd = 9;
   if (signal == kEnd) return platform::kill_process(process) ? 0 : -1;
 
@@ -43,6 +44,8 @@ i32 NTKillEx(u32 process, i32 signal, char* answer) {
     std::strcpy(answer, reinterpret_cast<const char*>(&received[expected->text]));
   }
   return 0;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
 i32 NTKill(u32 process, i32 signal) { return NTKillEx(process, signal, nullptr); }
@@ -61,8 +64,13 @@ const VEM_UC* type_code(int number) {
   return u"**";
 }
 
-void copy(VEM_UC* target, const std::u16string& text) {
-  memcpyU16(target, text.c_str(), text.size() + 1);
+void copy(VEM_UC* target, std::u16string_view text) { target[text.copy(target, text.size())] = 0; }
+
+i32 unknown_type(VEM_UC* rest, VEM_UC* token, VEM_UC* type) {
+  copy(rest, u"***");
+  copy(token, u"**");
+  copy(type, u"**");
+  return 1;
 }
 
 // Takes what stands before the mark off the text. false: the mark is missing.
@@ -76,7 +84,7 @@ bool split(std::string_view& text, char mark, std::string_view* before) {
 
 }  // namespace
 
-i32 NTGetProcessType(u32 process, VEM_UC* rest, VEM_UC* token, VEM_UC* type) {
+i32 NTGetProcessType(u32 process, VEM_UC* rest, VEM_UC* token, VEM_UC* type) try {
   char answer[kRequestSize] = {};
   if (process != platform::process_number() && NTKillEx(process, kProcessTypeSignal, answer) == 0) {
     // "ptype=2 a_token and the rest"
@@ -90,8 +98,7 @@ i32 NTGetProcessType(u32 process, VEM_UC* rest, VEM_UC* token, VEM_UC* type) {
       return 0;
     }
   }
-  copy(rest, u"***");
-  copy(token, u"**");
-  copy(type, u"**");
-  return 1;
+  return unknown_type(rest, token, type);
+} catch (const std::bad_alloc&) {
+  return unknown_type(rest, token, type);
 }

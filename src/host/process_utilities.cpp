@@ -4,6 +4,8 @@
 #include <cerrno>
 #include <iterator>
 #include <limits>
+#include <memory>
+#include <new>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,23 +26,33 @@ struct Arguments {
   std::vector<VEM_UC*> pointers;  // to the texts, and null
 };
 Arguments* arguments;
+constinit platform::Lock arguments_lock = {};  // guards the pointer
+
+// Null when they cannot be had.
+Arguments* read_arguments() try {
+  auto read = std::make_unique<Arguments>();
+  for (const std::string& text : platform::process_arguments()) {
+    read->texts.push_back(text_from_system(text));
+  }
+  if (read->texts.empty()) return nullptr;  // every program has a name
+  for (std::u16string& text : read->texts) read->pointers.push_back(text.data());
+  read->pointers.push_back(nullptr);
+  return read.release();
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
 
 }  // namespace
 
 VEM_UC** NTGetArgv(i32* count) {
-  if (arguments == nullptr) {
-    arguments = new Arguments;
-    for (const std::string& text : platform::process_arguments()) {
-      arguments->texts.push_back(text_from_system(text));
-    }
-    for (std::u16string& text : arguments->texts) arguments->pointers.push_back(text.data());
-    arguments->pointers.push_back(nullptr);
-  }
-  *count = static_cast<i32>(arguments->texts.size());
-  return arguments->pointers.data();
+  const platform::LockGuard guard(arguments_lock);
+  if (arguments == nullptr) arguments = read_arguments();
+  *count = arguments != nullptr ? static_cast<i32>(arguments->texts.size()) : 0;
+  return arguments != nullptr ? arguments->pointers.data() : nullptr;
 }
 
 void NTFreeArgv() {
+  const platform::LockGuard guard(arguments_lock);
   delete arguments;
   arguments = nullptr;
 }
@@ -87,11 +99,10 @@ i32 NTSetProcessPrio(u32 process, const VEM_UC* priority) {
   if (error == 0) return 1;
   if (process == platform::process_number()) {
     fprintfU16(stderr, u"[NTSetProcessPrio] Can't set priority (Current) (RC=%d)\n", error);
+  } else if (error == ESRCH) {
+    fprintfU16(stderr, u"[NTSetProcessPrio] Can't open process (PID:%d) (RC=%d)\n", process, error);
   } else {
-    fprintfU16(stderr,
-               error == ESRCH ? u"[NTSetProcessPrio] Can't open process (PID:%d) (RC=%d)\n"
-                              : u"[NTSetProcessPrio] Can't set priority (PID:%d) (RC=%d)\n",
-               process, error);
+    fprintfU16(stderr, u"[NTSetProcessPrio] Can't set priority (PID:%d) (RC=%d)\n", process, error);
   }
   std::fflush(stderr);
   return 0;
@@ -127,11 +138,13 @@ u64 NTMicroSleep(u64 microseconds) {
 
 // ---- Settings and names ----------------------------------------------------------------------
 
-void NTReportEvent(const VEM_UC* text, u16 type) {
+void NTReportEvent(const VEM_UC* text, u16 type) try {
   platform::log_event(platform::EventType{type}, "VEMxxxxx", system_name(text).c_str());
+} catch (const std::bad_alloc&) {
+  // The event is lost, as when the log is full.
 }
 
-i32 NTGetDbmsKind() {
+i32 NTGetDbmsKind() try {
   static const i32 kind = [] {
     static constexpr struct {
       const VEM_UC* name;
@@ -144,6 +157,8 @@ i32 NTGetDbmsKind() {
     return 0;
   }();
   return kind;
+} catch (const std::bad_alloc&) {
+  return 0;  // and the next call asks again
 }
 
 const VEM_UC* NTGlobalObjectName(const VEM_UC* name) {

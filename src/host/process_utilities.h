@@ -6,8 +6,8 @@
 #include "platform/types.h"
 
 // ---- Arguments -------------------------------------------------------------------------------
-// The process's own command line, ending with null. It stays until NTFreeArgv, which must not meet
-// another call of these two.
+// The process's own command line, ending with null. It stays until NTFreeArgv. Null and a count of
+// 0 without memory or a free descriptor; the next call tries again.
 VEM_UC** NTGetArgv(i32* count);
 void NTFreeArgv();
 

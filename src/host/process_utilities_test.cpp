@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <sys/resource.h>
 
 #include <atomic>
 #include <csignal>
@@ -19,6 +20,21 @@ TEST(ProcessUtilities, ArgumentsAreKeptUntilTheyAreFreed) {
   EXPECT_EQ(NTGetArgv(&count), arguments);
   NTFreeArgv();
   EXPECT_TRUE(std::u16string(NTGetArgv(&count)[0]).ends_with(u"host_tests"));
+  NTFreeArgv();
+}
+
+TEST(ProcessUtilities, ArgumentsAreReadAgainWhenThereWasNoDescriptor) {
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  const rlimit none = {0, before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  i32 count = -1;
+  VEM_UC** const arguments = NTGetArgv(&count);
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_EQ(arguments, nullptr);
+  EXPECT_EQ(count, 0);
+  EXPECT_NE(NTGetArgv(&count), nullptr);
+  EXPECT_GE(count, 1);
   NTFreeArgv();
 }
 

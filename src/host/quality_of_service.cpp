@@ -3,13 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string>
-
-#include "platform/platform.h"
-
-bool NTIsWinNT5() { return platform::kWindowsMajor >= 5; }
-
-int NTQosInit() { return 0; }
 
 namespace {
 
@@ -43,7 +38,7 @@ std::string attribute(AttributeType type, const char* text) {
 
 }  // namespace
 
-QosPolicy* NTQosPolicyBuild(const char* application_name, const char* policy_locator) {
+QosPolicy* NTQosPolicyBuild(const char* application_name, const char* policy_locator) try {
   if (application_name == nullptr || policy_locator == nullptr) return nullptr;
   const std::string attributes =
       attribute(kPolicyLocator, policy_locator) + attribute(kCredential, application_name);
@@ -53,9 +48,15 @@ QosPolicy* NTQosPolicyBuild(const char* application_name, const char* policy_loc
   auto* const policy = static_cast<QosPolicy*>(std::malloc(whole));
   if (policy == nullptr) return nullptr;
   auto* const information = reinterpret_cast<PolicyInformation*>(policy + 1);
-  *policy = {kReserveInformation, whole, kFixedFilter, 0, information, 0, nullptr};
-  *information = {kPolicyInformation, size + 16, 1, static_cast<u16>(size + 4),
-                  kApplicationIdentity};
+  *policy = {
+      .type = kReserveInformation, .length = whole, .style = kFixedFilter, .policies = information};
+  *information = {.type = kPolicyInformation,
+                  .length = size + 16,
+                  .element_count = 1,
+                  .element_length = static_cast<u16>(size + 4),
+                  .element_type = kApplicationIdentity};
   std::memcpy(information + 1, attributes.data(), size);
   return policy;
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }

@@ -3,15 +3,18 @@
 // are left as they are; what a provider would be told can still be built.
 #pragma once
 
+#include "platform/platform.h"
 #include "platform/types.h"
 
-bool NTIsWinNT5();  // whether the system is one that knows quality of service
+// Whether the system is one that knows quality of service.
+inline bool NTIsWinNT5() { return platform::kWindowsMajor >= 5; }
 
-// Looks for a provider, once in a process. 0.
-int NTQosInit();
+// There is no provider to look for, which is no failure.
+inline int NTQosInit() { return 0; }
 
 // The identity of a program for a provider: the objects of a reservation in one block, which the
-// caller frees with free(). Each text is cut at 127 bytes. Null when one is missing.
+// caller frees with free(). Each text is cut at 127 bytes. Null when one is missing, and
+// without memory.
 struct QosPolicy {
   u32 type;
   u32 length;  // of the whole block

@@ -1,12 +1,13 @@
 #include "host/system_identification.h"
 
+#include <new>
 #include <string>
 
 #include "platform/platform.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
 
-int NTUname(SystemIdentification* identification) {
+int NTUname(SystemIdentification* identification) try {
   constexpr std::size_t kSize = 64;
   *identification = {u"Windows NT", u"unknown"};
   snprintfTruncU16(identification->release, kSize, u"%d.%d", platform::kWindowsMajor,
@@ -26,4 +27,6 @@ int NTUname(SystemIdentification* identification) {
     snprintfTruncU16(identification->node_name, kSize, u"%s", text_from_system(node).c_str());
   }
   return 0;
+} catch (const std::bad_alloc&) {
+  return 0;  // with what is known so far
 }

@@ -1,6 +1,6 @@
 // system_identification.h
-// What this system calls itself. Partners expect one of the names of Windows, whose numbers and
-// formats the library speaks everywhere.
+// What this system calls itself. Callers rely on: it gives one of the names of Windows, which
+// partners expect, and whose numbers and formats the library speaks everywhere.
 #pragma once
 
 #include "platform/types.h"

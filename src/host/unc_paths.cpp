@@ -1,6 +1,7 @@
 #include "host/unc_paths.h"
 
 #include <algorithm>
+#include <new>
 #include <string>
 #include <string_view>
 
@@ -33,7 +34,7 @@ void NTPathAppendTail(VEM_UC* path, const VEM_UC* tail) {
   copy(path + end, tail);
 }
 
-i32 NTSplitLocalUnc(const VEM_UC* path, VEM_UC* share, VEM_UC* rest) {
+i32 NTSplitLocalUnc(const VEM_UC* path, VEM_UC* share, VEM_UC* rest) try {
   std::u16string_view text = path;
   if (!text.starts_with(u"\\\\")) return 0;
   text.remove_prefix(2);
@@ -45,9 +46,11 @@ i32 NTSplitLocalUnc(const VEM_UC* path, VEM_UC* share, VEM_UC* rest) {
   copy(share, text.substr(host_end + 1, share_end - host_end - 1));
   copy(rest, text.substr(share_end));
   return 1;
+} catch (const std::bad_alloc&) {
+  return 0;
 }
 
-i32 NTShareGetPathReg(const VEM_UC* share, VEM_UC* path, u32 capacity) {
+i32 NTShareGetPathReg(const VEM_UC* share, VEM_UC* path, u32 capacity) try {
   constexpr VEM_UC kShares[] =
       u"HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Services\\LanmanServer\\Shares";
   constexpr std::size_t kMostData = 1024;
@@ -68,9 +71,11 @@ i32 NTShareGetPathReg(const VEM_UC* share, VEM_UC* path, u32 capacity) {
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
   return -1;
+} catch (const std::bad_alloc&) {
+  return -1;
 }
 
-void NTUncToLocalPath(VEM_UC* path) {
+void NTUncToLocalPath(VEM_UC* path) try {
   const std::size_t length = strlenU16(path);
   std::u16string share(length + 1, u'\0');
   std::u16string rest(length + 1, u'\0');
@@ -80,4 +85,6 @@ void NTUncToLocalPath(VEM_UC* path) {
   if (strlenU16(local) + strlenU16(rest.c_str()) + 1 >= length) return;
   copy(path, local);
   NTPathAppendTail(path, rest.c_str());
+} catch (const std::bad_alloc&) {
+  // The path stays as it is.
 }

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string>
 #include <string_view>
 
@@ -67,8 +68,8 @@ const VEM_UC* NTBaseName(const VEM_UC* path) {
   return separator == text.npos ? path : path + separator + 1;
 }
 
-const VEM_UC* NTDirName(const VEM_UC* path) {
-  static std::u16string directory;
+const VEM_UC* NTDirName(const VEM_UC* path) try {
+  static std::u16string& directory = *new std::u16string;  // outlives the end of main
   const std::u16string_view text = path;
   const std::size_t drive = drive_length(text);
   const std::size_t separator = text.find_last_of(kSeparators);
@@ -81,6 +82,8 @@ const VEM_UC* NTDirName(const VEM_UC* path) {
     directory.pop_back();
   }
   return directory.c_str();
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
 // ---- Process ---------------------------------------------------------------------------------

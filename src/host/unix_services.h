@@ -20,7 +20,8 @@ extern OptionState option_state;
 
 // ---- Paths -----------------------------------------------------------------------------------
 const VEM_UC* NTBaseName(const VEM_UC* path);  // the part of the path behind the last separator
-const VEM_UC* NTDirName(const VEM_UC* path);   // the rest, or u"."; valid until the next call
+// The rest, or u"."; valid until the next call. Null without memory.
+const VEM_UC* NTDirName(const VEM_UC* path);
 
 // ---- Process ---------------------------------------------------------------------------------
 i32 NTGetPPid();  // the parent process as the variable PPID names it, or 0

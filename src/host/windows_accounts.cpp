@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <new>
 #include <string>
 
 #include "host/registry_access.h"
@@ -38,10 +39,12 @@ bool NTSidToText(const Sid* sid, VEM_UC* text, u32* size) {
   return true;
 }
 
-const VEM_UC* NTGetAdmUser(const VEM_UC* system_id) {
+const VEM_UC* NTGetAdmUser(const VEM_UC* system_id) try {
   static VEM_UC user[256];
   const std::u16string key = std::u16string(u"Software\\VEM\\") + system_id;
   const i32 found =
       NTRegReadValue(u"HKEY_LOCAL_MACHINE", key.c_str(), u"AdmUser", user, sizeof user);
   return found != 0 ? user : nullptr;
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }

@@ -126,7 +126,7 @@ i32 ask_with_room(Key key, const VEM_UC* operation, Entry* entry, std::unique_pt
 namespace network {
 
 std::optional<LookupTable::Place> LookupTable::find(const Matches& matches) {
-  const LockGuard guard(section);
+  const LockGuard guard(lock);
   for (u32 i = 0; i < size && answers[i].status != LOOKUP_FREE; ++i) {
     if (matches(answers[i])) return Place{i, answers[i]};
   }
@@ -135,7 +135,7 @@ std::optional<LookupTable::Place> LookupTable::find(const Matches& matches) {
 
 void LookupTable::keep(const LookupAnswer& answer, const std::optional<Place>& old,
                        const Matches& matches, const VEM_UC* operation) {
-  const LockGuard guard(section);
+  const LockGuard guard(lock);
   if (size == 0) return;
   // The table may have changed while the system was asked.
   if (old && old->position < size && matches(answers[old->position])) {
@@ -149,7 +149,7 @@ void LookupTable::keep(const LookupAnswer& answer, const std::optional<Place>& o
 }
 
 void LookupTable::flush() {
-  const LockGuard guard(section);
+  const LockGuard guard(lock);
   std::for_each_n(answers.get(), size, [](LookupAnswer& answer) { answer.status = LOOKUP_FREE; });
   next = 0;
 }
@@ -306,8 +306,8 @@ i32 NIHSL::getServName(u16 port, VEM_UC* buffer, u32 length, NiLookupMode mode) 
 i32 NIHSL::init(u32 index_size, u32 host_lifetime, u32 host_address_retry, u32 host_name_retry,
                 u32 service_lifetime, u32 service_number_retry, u32 service_name_retry) {
   constexpr VEM_UC kOperation[] = u"nihsl-init";
-  const LockGuard hosts_guard(hosts_.section);
-  const LockGuard services_guard(services_.section);
+  const LockGuard hosts_guard(hosts_.lock);
+  const LockGuard services_guard(services_.lock);
   if (hosts_.answers != nullptr || services_.answers != nullptr) return NIEINTERN;
   hosts_.lifetime = or_a_day(host_lifetime);
   hosts_.number_retry = or_a_day(host_address_retry);
@@ -339,8 +339,8 @@ i32 NIHSL::init(u32 index_size, u32 host_lifetime, u32 host_address_retry, u32 h
 }
 
 i32 NIHSL::setIndexSize(u32 index_size) {
-  const LockGuard hosts_guard(hosts_.section);
-  const LockGuard services_guard(services_.section);
+  const LockGuard hosts_guard(hosts_.lock);
+  const LockGuard services_guard(services_.lock);
   hosts_.size = services_.size = 0;
   hosts_.answers.reset();
   services_.answers.reset();
@@ -351,7 +351,7 @@ i32 NIHSL::setIndexSize(u32 index_size) {
 }
 
 u32 NIHSL::getIndexSize() {
-  const LockGuard guard(hosts_.section);
+  const LockGuard guard(hosts_.lock);
   return hosts_.size;
 }
 
@@ -390,7 +390,7 @@ constexpr VEM_UC kServicesHeader[] =
 i32 NIHSL::dump_table(LookupTable& table, const VEM_UC* header, VEM_UC* buffer, u32* used,
                       u32 capacity) {
   constexpr VEM_UC kFlags[] = u"    HFA";  // by status
-  const LockGuard guard(table.section);
+  const LockGuard guard(table.lock);
   if (table.size == 0) return 0;
   i32 code = appendText(header, buffer, used, capacity);
   for (u32 i = 0; code == 0 && i < table.size; ++i) {

@@ -68,7 +68,7 @@ class LookupTable {
   void flush();
 
   const LookupKind& kind;
-  platform::Lock section = {};  // guards the next three
+  platform::Lock lock = {};  // guards the next three
   std::unique_ptr<LookupAnswer[]> answers;
   u32 size = 0;
   u32 next = 0;

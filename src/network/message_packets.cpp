@@ -37,7 +37,7 @@ void set_packet_heap_limit(u32 limit) { heap_limit = limit; }
 i32 NiBufInit() { return 0; }
 
 i32 NiBufExit() {
-  const platform::LockGuard guard(network::buffered_handles_section);
+  const platform::LockGuard guard(network::buffered_handles_lock);
   network::buffered_handles = nullptr;
   return 0;
 }

@@ -11,6 +11,7 @@
 #include "network/name_lookup_cache.h"
 #include "network/own_addresses.h"
 #include "network/socket_interface.h"
+#include "platform/lasting.h"
 #include "platform/platform.h"
 #include "text/formatter_library.h"
 
@@ -31,7 +32,7 @@ i32 users;  // below 0 after more exits than starts
 std::atomic<bool> complete;
 
 // The numbers that are free. The one given back last is taken first.
-std::unique_ptr<u64[]> free_handles_block;
+constinit platform::Lasting<std::unique_ptr<u64[]>> free_handles_block;
 FixedTable* free_handles;
 
 // Creations before the first of this start: a thread that still closes a handle of an earlier start
@@ -48,13 +49,13 @@ i32 socket_layer_result(i32 si_code, SiFunction function, i32 error, const VEM_U
 
 i32 build_table(i32 max_handles) {
   const u64 size = FtCalcSize(0, max_handles, 4);
-  free_handles_block.reset(new (std::nothrow) u64[size / sizeof(u64) + 1]());
-  if (free_handles_block == nullptr) {
+  free_handles_block->reset(new (std::nothrow) u64[size / sizeof(u64) + 1]());
+  if (*free_handles_block == nullptr) {
     TRACE_ERROR(u"NiIInit: failed to allocate nitab_free (%u)", static_cast<u32>(size));
     return NIEINTERN;
   }
   const LockGuard guard(network::handles_lock);
-  FtInit(free_handles_block.get(), u"NITAB_FREE", 0, max_handles, 4, &free_handles);
+  FtInit(free_handles_block->get(), u"NITAB_FREE", 0, max_handles, 4, &free_handles);
   take_entry(free_handles);  // 0 is never a handle
   creations_before_start = creations;
   ni_max_hdls = max_handles;
@@ -65,7 +66,7 @@ i32 build_table(i32 max_handles) {
 void release_table() {
   const LockGuard guard(network::handles_lock);
   free_handles = nullptr;
-  free_handles_block.reset();
+  free_handles_block->reset();
   ni_max_hdls = kDefaultHandles;
 }
 
@@ -118,6 +119,9 @@ NiHdlRec* take_record(i32 socket) {
   static_cast<NiConnection&>(*rec) = {};
   network::install_socket(rec, {.socket = socket, .family = SI_AF_INET, .type = SI_SOCK_STREAM});
   rec->flags = NI_BLOCKING;
+  rec->output_taken = 0;
+  rec->has_control_rest = false;
+  rec->input_ended = false;
   rec->start_time = platform::wall_clock_seconds();
   rec->trace_all = ni_trace_all_default.load();
   rec->creation = ++creations;
@@ -225,7 +229,11 @@ i32 NiExit() {
 i32 NiIInit(u32 max_handles) {
   // Once connections have taken all descriptors, the first failure to be reported could not load
   // it, and would end the process.
-  nlsui_loadLibu16();
+  try {
+    nlsui_loadLibu16();
+  } catch (const std::bad_alloc&) {
+    return NIEINTERN;
+  }
   i32 error = 0;
   const i32 si_code = SiInit(&error);
   i32 rc = socket_layer_result(si_code, SI_FN_INIT, error, u"NiIInit: SiInit failed");
@@ -359,8 +367,9 @@ i32 NiIThrInit() {
     TRACE(2, u"NiIThrInit: failed to allocate thr_global (%u)\n", u32{sizeof *record});
     return NIEINTERN;
   }
-  ThrKeyVarSet(thread_record_key(), record);
-  return 0;
+  if (ThrKeyVarSet(thread_record_key(), record) == THR_ERR_OK) return 0;
+  delete record;
+  return NIEINTERN;
 }
 
 i32 NiThrInit() { return complete ? NiIThrInit() : NI_ALREADY; }

@@ -55,7 +55,7 @@ constexpr VEM_UC kSet[] = u"NiSetParamEx";
 
 std::atomic<u32> queue_test;
 
-platform::Lock path_section;  // guards the next one
+platform::Lock path_lock;  // guards the next one
 VEM_UC local_domain_path[kUdsPathUnits] = u"/tmp/.vemstream%d";
 
 template <class Switch>
@@ -124,7 +124,7 @@ i32 set_local_domain_path(const NI_PARAM_T& param) {
   if (path.size() >= kUdsPathUnits) {
     return NI_TRACED_FAILURE(NIEINVAL, u"%s: Path too long for param NIP_UDS_PATH", kSet);
   }
-  const platform::LockGuard guard(path_section);
+  const platform::LockGuard guard(path_lock);
   *std::copy(path.begin(), path.end(), local_domain_path) = 0;
   TRACE(2, u"%s: Set UDS path to %s\n", kSet, local_domain_path);
   return 0;
@@ -134,7 +134,7 @@ i32 get_local_domain_path(NI_PARAM_T* param) {
   if (param->type != NI_TYPE_TEXT || param->as_text == nullptr) {
     return NI_TRACED_FAILURE(NIEINVAL, u"NiGetParamEx: NULL argument for param NIP_UDS_PATH");
   }
-  const platform::LockGuard guard(path_section);
+  const platform::LockGuard guard(path_lock);
   const std::u16string_view path = local_domain_path;
   *std::ranges::copy(path, param->as_text).out = 0;
   return 0;

@@ -3,6 +3,7 @@
 // has failed, and SiPeekPendConn tells the outcome.
 #include <algorithm>
 #include <limits>
+#include <new>
 #include <vector>
 
 #include "network/socket_interface.h"
@@ -18,7 +19,7 @@ constexpr VEM_UC kTraceModule[] = u"sint";
 // ---- Connects under way ----------------------------------------------------------------------
 // The sets belong to the whole process and are guarded by the lock. A socket stands in neither, or
 // in one of them until it is closed or found connected.
-constinit platform::Lock connect_section = {};
+constinit platform::Lock connect_lock = {};
 constinit SI_FD_SET connecting = {};
 constinit SI_FD_SET broken = {};
 constinit bool started = false;
@@ -81,7 +82,7 @@ u32 scatter(const std::vector<SocketWait>& entries, const WatchedSets& watched) 
 }
 
 void watch_connects(std::vector<SocketWait>& entries) {
-  const LockGuard guard(connect_section);
+  const LockGuard guard(connect_lock);
   if (connecting.count == 0) return;
   for (SocketWait& entry : entries) {
     const SI_SOCK sock = {entry.socket};
@@ -92,7 +93,7 @@ void watch_connects(std::vector<SocketWait>& entries) {
 
 // Failed connects wake up whoever reads or writes.
 void report_failed_connects(std::vector<SocketWait>& entries) {
-  const LockGuard guard(connect_section);
+  const LockGuard guard(connect_lock);
   if (connecting.count == 0) return;
   for (SocketWait& entry : entries) {
     const SI_SOCK sock = {entry.socket};
@@ -103,7 +104,7 @@ void report_failed_connects(std::vector<SocketWait>& entries) {
 }
 
 i32 select_sockets(SI_FD_SET* read, SI_FD_SET* write, SI_FD_SET* exceptions, i32 timeout,
-                   bool with_connects, u32* ready, i32* error) {
+                   bool with_connects, u32* ready, i32* error) try {
   WatchedSets watched = {{read, platform::SOCKET_READABLE},
                          {write, platform::SOCKET_WRITABLE},
                          {exceptions, platform::SOCKET_FAILED}};
@@ -118,6 +119,8 @@ i32 select_sockets(SI_FD_SET* read, SI_FD_SET* write, SI_FD_SET* exceptions, i32
   if (with_connects && ready_count > 0) report_failed_connects(entries);
   *ready = scatter(entries, watched);
   return SI_OK;
+} catch (const std::bad_alloc&) {
+  return SI_EMEMORY;
 }
 
 // ---- Waiting for one socket ------------------------------------------------------------------
@@ -164,7 +167,7 @@ i32 connect_failure(SI_SOCK* rec) {
 // ---- Start, stop and the memory of connects --------------------------------------------------
 
 i32 SiInit(i32*) {
-  const LockGuard guard(connect_section);
+  const LockGuard guard(connect_lock);
   if (!started) {
     SiFdZero(&connecting);
     SiFdZero(&broken);
@@ -174,18 +177,18 @@ i32 SiInit(i32*) {
 }
 
 i32 SiExit(i32*) {
-  const LockGuard guard(connect_section);
+  const LockGuard guard(connect_lock);
   started = false;
   return SI_OK;
 }
 
 void network::connect_started(const SI_SOCK* sock) {
-  const LockGuard guard(connect_section);
+  const LockGuard guard(connect_lock);
   SiFdSet(sock, &connecting);
 }
 
 void network::forget_connect(const SI_SOCK* sock) {
-  const LockGuard guard(connect_section);
+  const LockGuard guard(connect_lock);
   SiFdClr(sock, &connecting);
   SiFdClr(sock, &broken);
 }
@@ -242,7 +245,7 @@ i32 SiPeekPendConn(SI_SOCK* rec, i32 timeout) {
   bool is_connecting = false;
   bool is_broken = false;
   {
-    const LockGuard guard(connect_section);
+    const LockGuard guard(connect_lock);
     is_connecting = SiFdIsSet(rec, &connecting);
     is_broken = SiFdIsSet(rec, &broken);
   }
@@ -270,7 +273,7 @@ i32 SiPeekPendConn(SI_SOCK* rec, i32 timeout) {
     return SI_OK;
   }
   {
-    const LockGuard guard(connect_section);
+    const LockGuard guard(connect_lock);
     mark_broken(*rec);
   }
   const i32 code = connect_failure(rec);

@@ -1,6 +1,7 @@
 #include "network/wakeups.h"
 
 #include <memory>
+#include <new>
 
 #include "network/close_and_shutdown.h"
 #include "network/datagrams.h"
@@ -28,7 +29,7 @@ constexpr VEM_UC kTraceModule[] = u"nixxi";
 constexpr u8 kWakeup = 'v';
 
 // Guards all servers and their clients. Nobody waits while it is held.
-platform::Lock wakeup_section;
+platform::Lock wakeup_lock;
 
 i32 refuse(const VEM_UC* caller) { return NI_FAILURE(NIEINVAL, u"%s: invalid argument", caller); }
 
@@ -142,7 +143,7 @@ i32 NiWakeupReceive(NiHandle hdl, u8 drain, i32* count) {
 }
 
 // ---- Servers and clients ---------------------------------------------------------------------
-i32 NiWakeupOpen(NiWakeupServerRec** server) {
+i32 NiWakeupOpen(NiWakeupServerRec** server) try {
   constexpr VEM_UC kCaller[] = u"NiWakeupOpen";
   if (server == nullptr || *server != nullptr) return refuse(kCaller);
   auto record = std::make_unique<NiWakeupServerRec>();
@@ -156,28 +157,34 @@ i32 NiWakeupOpen(NiWakeupServerRec** server) {
   TRACE(3, u"%s: new datagram wakeup server %d\n", kCaller, NiNtohs(record->port));
   *server = record.release();
   return 0;
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"NiWakeupOpen");
 }
 
-i32 NiWakeupAttach(NiWakeupServerRec* server, NiWakeupClientRec** client) {
+i32 NiWakeupAttach(NiWakeupServerRec* server, NiWakeupClientRec** client) try {
   constexpr VEM_UC kCaller[] = u"NiWakeupAttach";
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   if (server == nullptr || client == nullptr || *client != nullptr) return refuse(kCaller);
+  auto record = std::make_unique<NiWakeupClientRec>();
   NiHandle hdl;
   if (const i32 code = NiIWakeupConnect(kLoopbackAddress, server->port, &hdl); code != 0) {
     TRACE_ERROR(u"%s: NiIWakeupConnect failed (%d)", kCaller, code);
     return code;
   }
-  *client = new NiWakeupClientRec{NiHdlRef::to(NiHdlToRec(hdl)), server};
+  *record = {.hdl = NiHdlRef::to(NiHdlToRec(hdl)), .server = server};
+  *client = record.release();
   ++server->clients;
   TRACE(3, u"%s: new wakeup client attached to %d (%d)\n", kCaller, NiNtohs(server->port),
         server->clients);
   return 0;
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"NiWakeupAttach");
 }
 
 i32 NiWakeupExec(NiWakeupClientRec* client) {
   constexpr VEM_UC kCaller[] = u"NiWakeupExec";
   if (client == nullptr) return refuse(kCaller);
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   NiHdlRec* const rec = client->hdl.resolve();
   if (rec == nullptr) return refuse(kCaller);
   if (client->server->hdl.resolve() == nullptr) return NIECONN_BROKEN;
@@ -188,7 +195,7 @@ i32 NiWakeupExec(NiWakeupClientRec* client) {
 i32 NiWakeupClose(NiWakeupServerRec** server) {
   constexpr VEM_UC kCaller[] = u"NiWakeupClose";
   if (server == nullptr || *server == nullptr) return refuse(kCaller);
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   const i32 code = close(&(*server)->hdl);
   (*server)->is_closed = true;
   const bool has_clients = (*server)->clients != 0;
@@ -202,7 +209,7 @@ i32 NiWakeupClose(NiWakeupServerRec** server) {
 i32 NiWakeupDetach(NiWakeupClientRec** client) {
   constexpr VEM_UC kCaller[] = u"NiWakeupDetach";
   if (client == nullptr || *client == nullptr) return refuse(kCaller);
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   NiWakeupServerRec* const server = (*client)->server;
   const i32 code = close(&(*client)->hdl);
   --server->clients;
@@ -219,14 +226,14 @@ i32 NiWakeupDetach(NiWakeupClientRec** client) {
 }
 
 NiHandle NiWakeupGetHdl(const NiWakeupServerRec* server) {
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   return server != nullptr ? handle_of(server->hdl) : kNoHandle;
 }
 NiHandle NiWakeupGetHdl(const NiWakeupClientRec* client) {
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   return client != nullptr ? handle_of(client->hdl) : kNoHandle;
 }
 i32 NiWakeupGetClients(NiWakeupServerRec* server) {
-  const platform::LockGuard guard(wakeup_section);
+  const platform::LockGuard guard(wakeup_lock);
   return server != nullptr ? server->clients : -1;
 }

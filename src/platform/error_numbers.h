@@ -15,6 +15,9 @@ enum RuntimeError : i32 {
   RT_ENOSYS = 40,
   RT_ENOTEMPTY = 41,
   RT_EILSEQ = 42,  // text that is not valid UTF-8
+  // An error of this system that has no counterpart is this plus its own number, beyond all numbers
+  // of this file, so that it passes for no other.
+  RT_FOREIGN = 20000,
 };
 
 // Numbers of operating-system calls.

@@ -1,4 +1,5 @@
 #include <cerrno>
+#include <cstring>
 
 #include <gtest/gtest.h>
 
@@ -17,4 +18,16 @@ TEST(ErrorNumbers, AreTheLibrarysOwnAndTranslateBack) {
   }
   EXPECT_EQ(platform::runtime_error_text(RT_EILSEQ),
             "Invalid or incomplete multibyte or wide character");
+}
+
+TEST(ErrorNumbers, NeverPassForAnotherError) {
+  for (int system = 1; system <= EHWPOISON; ++system) {
+    const i32 runtime = platform::runtime_error(system);
+    const char* const text = strerrordesc_np(system);
+    EXPECT_EQ(platform::system_errno(runtime), system);
+    EXPECT_EQ(platform::runtime_error_text(runtime), text != nullptr ? text : "");
+    // The numbers between are those of system calls and sockets.
+    EXPECT_TRUE(runtime <= RT_EILSEQ || runtime > WSANO_DATA) << system;
+  }
+  EXPECT_EQ(platform::runtime_error_text(SYS_INVALID_PARAMETER), "");
 }

@@ -1,6 +1,20 @@
 // lock.h
-// A recursive lock as plain data. Zeroed storage is an open lock, so it needs no set-up and can
-// guard static data from the first moment on.
+// The library's one kind of lock: recursive, and plain data. Zeroed storage is an open lock, so it
+// needs no set-up, is never destroyed, and holds in every state of the process: before the first
+// call, and while other threads are still inside at its end.
+//
+// The rule:
+//   - What two threads may touch has a Lock beside it, whose comment says what it guards.
+//   - A LockGuard holds it, since a runtime error or a cancelled thread unwinds the stack. No lock
+//     is held when a runtime error is raised.
+//   - Work that is done once at first use is done under the lock, behind an atomic flag.
+//   - The trace's lock is the innermost of the rooms above it: trace under any of their locks, but
+//     take none of them in a trace hook.
+//   - ThrCSLock, ThrMtxLock (base/named_locks.h) and DpLock (trace/trace.h) are shells over Lock.
+//   - To wait for something to happen, use base/events_semaphores_rwlocks.h. Only there does a
+//     std::mutex stand, which a condition variable needs.
+//
+// Entering and leaving keep errno. Only the thread that entered may leave.
 //
 // Taking and leaving an uncontended lock is on the road of every call into the library; both are
 // inline and cost one atomic step each, or none as long as the process has a single thread.

@@ -7,7 +7,8 @@
 #include <fstream>
 #include <map>
 
-#include "platform/platform.h"
+#include "platform/diagnostics.h"
+#include "platform/lock.h"
 
 namespace platform {
 namespace {
@@ -87,7 +88,7 @@ SymbolTable read_symbol_table(const std::string& path) {
   return {};
 }
 
-constinit Lock symbols_section = {};
+constinit Lock symbols_lock = {};
 
 std::map<std::string, SymbolTable>& symbol_tables() {
   static auto* const tables = new std::map<std::string, SymbolTable>;
@@ -97,9 +98,10 @@ std::map<std::string, SymbolTable>& symbol_tables() {
 std::string function_in(const link_map& file, u64 address) {
   // The program itself has no name there.
   const std::string path = *file.l_name != 0 ? file.l_name : "/proc/self/exe";
-  LockGuard guard(symbols_section);
-  const auto [entry, is_new] = symbol_tables().try_emplace(path);
-  if (is_new) entry->second = read_symbol_table(path);
+  LockGuard guard(symbols_lock);
+  auto& tables = symbol_tables();
+  auto entry = tables.find(path);
+  if (entry == tables.end()) entry = tables.emplace(path, read_symbol_table(path)).first;
   const char* name = entry->second.function_at(address - file.l_addr);
   return name != nullptr ? demangled(name) : "";
 }
@@ -126,8 +128,14 @@ std::vector<StackFrame> call_stack() {
   return frames;
 }
 
+u64 module_base(u64 address) {
+  Dl_info info;
+  if (dladdr(reinterpret_cast<void*>(address), &info) == 0) return 0;
+  return reinterpret_cast<u64>(info.dli_fbase);
+}
+
 void release_symbol_tables() {
-  LockGuard guard(symbols_section);
+  LockGuard guard(symbols_lock);
   symbol_tables().clear();
 }
 

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "platform/platform.h"
+#include "platform/diagnostics.h"
 
 namespace platform {
 namespace {

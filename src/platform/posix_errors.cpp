@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "platform/error_numbers.h"
-#include "platform/platform.h"
+#include "platform/errors.h"
 
 namespace platform {
 namespace {
@@ -12,7 +12,8 @@ struct ErrorPair {
   i32 runtime;
 };
 
-// Numbers that differ between this system and the library's own numbering.
+// Numbers that differ between this system and the library's own numbering. Up to ERANGE the
+// two agree.
 constexpr ErrorPair kErrorPairs[] = {
     {EDEADLK, RT_EDEADLOCK}, {ENAMETOOLONG, RT_ENAMETOOLONG}, {ENOLCK, RT_ENOLCK},
     {ENOSYS, RT_ENOSYS},     {ENOTEMPTY, RT_ENOTEMPTY},       {EILSEQ, RT_EILSEQ},
@@ -24,14 +25,15 @@ i32 runtime_error(i32 system_errno) {
   for (const ErrorPair& pair : kErrorPairs) {
     if (pair.system == system_errno) return pair.runtime;
   }
-  return system_errno;
+  return system_errno <= ERANGE ? system_errno : RT_FOREIGN + system_errno;
 }
 
 i32 system_errno(i32 runtime_error) {
   for (const ErrorPair& pair : kErrorPairs) {
     if (pair.runtime == runtime_error) return pair.system;
   }
-  return runtime_error;
+  if (runtime_error > RT_FOREIGN + ERANGE) return runtime_error - RT_FOREIGN;
+  return runtime_error <= ERANGE ? runtime_error : -1;
 }
 
 std::string runtime_error_text(i32 runtime_error) {

@@ -6,16 +6,20 @@
 
 #include <cerrno>
 #include <memory>
+#include <new>
 #include <string>
 
-#include "platform/platform.h"
+#include "platform/errors.h"
+#include "platform/files.h"
 
 namespace platform {
 
 std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream) {
-  const std::string own_mode = std::string(mode) + "e";
-  std::FILE* stream = old_stream == nullptr ? std::fopen(path, own_mode.c_str())
-                                            : std::freopen(path, own_mode.c_str(), old_stream);
+  const bool standard = old_stream == stdin || old_stream == stdout || old_stream == stderr;
+  char own_mode[16];  // "e" closes the descriptor when another program starts
+  std::snprintf(own_mode, sizeof own_mode, "%.14s%s", mode, standard ? "" : "e");
+  std::FILE* stream =
+      old_stream == nullptr ? std::fopen(path, own_mode) : std::freopen(path, own_mode, old_stream);
   if (stream == nullptr) errno = runtime_error(errno);
   return stream;
 }
@@ -70,12 +74,21 @@ bool free_disk_space(const char* path, u64* bytes) {
   return true;
 }
 
-i32 read_directory(const char* path, std::vector<std::string>* names) {
+i32 read_directory(const char* path, std::vector<std::string>* names) try {
   const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(path), closedir);
   if (directory == nullptr) return runtime_error(errno);
-  errno = 0;
-  while (const dirent* entry = readdir(directory.get())) names->emplace_back(entry->d_name);
-  return runtime_error(errno);
+  std::vector<std::string> found;
+  for (;;) {
+    errno = 0;
+    const dirent* const entry = readdir(directory.get());
+    if (entry == nullptr) break;
+    found.emplace_back(entry->d_name);
+  }
+  if (errno != 0) return runtime_error(errno);
+  *names = std::move(found);
+  return 0;
+} catch (const std::bad_alloc&) {
+  return ENOMEM;
 }
 
 }  // namespace platform

@@ -2,7 +2,7 @@
 #include <link.h>
 
 #include "platform/error_numbers.h"
-#include "platform/platform.h"
+#include "platform/libraries.h"
 #include "platform/posix_services.h"
 
 namespace platform {

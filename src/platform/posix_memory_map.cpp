@@ -3,34 +3,50 @@
 #include <malloc.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cinttypes>
+#include <cstdio>
 #include <fstream>
-#include <sstream>
+#include <new>
 
 #include "platform/memory.h"
-#include "platform/platform.h"
 #include "platform/posix_services.h"
+#include "platform/posix_system_files.h"
+#include "platform/process.h"
+#include "platform/services.h"
 
 namespace platform {
 
 std::vector<MemoryRegion> memory_regions() {
   std::vector<MemoryRegion> regions;
-  std::ifstream map("/proc/self/maps");
-  // 7f0a1c000000-7f0a1c021000 rw-p 00000000 00:00 0      [heap]
-  for (std::string line; std::getline(map, line);) {
-    std::istringstream fields(line);
+  const std::string map = read_whole_file("/proc/self/maps");
+  for (std::string_view rest = map; !rest.empty();) {
+    // 7f0a1c000000-7f0a1c021000 rw-p 00000000 00:00 0      [heap]
+    const std::string line(take_until('\n', &rest));
     MemoryRegion region = {};
-    char dash;
-    std::string access, offset, device, file;
-    fields >> std::hex >> region.begin >> dash >> region.end >> access >> offset >> device >> file;
-    if (!fields || access.size() != 4) continue;
+    char access[4];
+    int source = 0;
+    std::sscanf(line.c_str(), "%" SCNx64 "-%" SCNx64 " %4c %*s %*s %*s %n", &region.begin,
+                &region.end, access, &source);
+    if (source == 0) continue;
     region.readable = access[0] == 'r';
     region.writable = access[1] == 'w';
     region.executable = access[2] == 'x';
     region.shared = access[3] == 's';
-    std::getline(fields >> std::ws, region.source);
+    region.source = line.substr(static_cast<std::size_t>(source));
     regions.push_back(region);
   }
   return regions;
+}
+
+bool has_free_range(u64 size) {
+  u64 end = 0;
+  for (const MemoryRegion& region : memory_regions()) {
+    if (region.begin >> 63 != 0) break;  // the system's own half
+    if (region.begin - end >= size) return true;
+    end = region.end;
+  }
+  return false;
 }
 
 std::vector<LoadedModule> loaded_modules() {
@@ -41,11 +57,15 @@ std::vector<LoadedModule> loaded_modules() {
       const ElfW(Phdr)& part = info->dlpi_phdr[i];
       if (part.p_type == PT_LOAD) size = std::max<u64>(size, part.p_vaddr + part.p_memsz);
     }
-    static_cast<std::vector<LoadedModule>*>(list)->push_back(
-        {info->dlpi_name, info->dlpi_addr, size});
-    return 0;
+    try {
+      static_cast<std::vector<LoadedModule>*>(list)->push_back(
+          {info->dlpi_name, info->dlpi_addr, size});
+      return 0;
+    } catch (const std::bad_alloc&) {  // the loader holds its lock around this call
+      return ENOMEM;
+    }
   };
-  dl_iterate_phdr(add, &modules);
+  if (dl_iterate_phdr(add, &modules) == ENOMEM) throw std::bad_alloc();
   if (!modules.empty()) modules.front().path = program_path();  // which the list leaves empty
   return modules;
 }

@@ -3,13 +3,14 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <new>
 #include <type_traits>
 #include <vector>
 
 #include "platform/error_numbers.h"
-#include "platform/platform.h"
 #include "platform/posix_services.h"
 #include "platform/posix_socket_errors.h"
+#include "platform/services.h"
 #include "platform/sockets.h"
 
 namespace platform {
@@ -48,7 +49,7 @@ void copy_entry(const servent& service, ServiceEntry* entry) {
 
 // Repeats a reentrant lookup with a larger buffer until its answer fits.
 template <typename Record, typename Lookup, typename Entry>
-i32 look_up(Lookup lookup, Entry* entry) {
+i32 look_up(Lookup lookup, Entry* entry) try {
   constexpr int kNothingFound = std::is_same_v<Record, servent> ? NO_DATA : HOST_NOT_FOUND;
   std::vector<char> buffer(1024);
   for (;;) {
@@ -66,6 +67,8 @@ i32 look_up(Lookup lookup, Entry* entry) {
     copy_entry(*result, entry);
     return 0;
   }
+} catch (const std::bad_alloc&) {
+  return WSAENOBUFS;
 }
 
 }  // namespace
@@ -103,12 +106,14 @@ i32 posix_service_by_port(u16 port, const char* protocol, ServiceEntry* entry) {
       entry);
 }
 
-bool posix_own_host_name(std::string* name) {
+bool posix_own_host_name(std::string* name) try {
   char buffer[256];
   if (gethostname(buffer, sizeof buffer) != 0) return false;
   buffer[sizeof buffer - 1] = '\0';
   *name = buffer;
   return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 }  // namespace platform

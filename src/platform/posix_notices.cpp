@@ -1,37 +1,78 @@
-#include <cxxabi.h>
+#include <dlfcn.h>
+#include <link.h>
+#include <pthread.h>
 
-#include "platform/platform.h"
+#include <atomic>
+#include <cerrno>
 
-extern "C" __attribute__((visibility("hidden"))) void* __dso_handle;  // this library
+#include "platform/end_process.h"
+#include "platform/lock.h"
+#include "platform/notices.h"
+#include "platform/threads.h"
 
 namespace platform {
 namespace {
 
-// The host's own thread-local objects may still call the library after the thread's notice. The
-// thread then gets another one, but not without end.
-constexpr int kMostNotices = 4;
+constinit std::atomic<bool> staying = false;  // the library cannot be unloaded any more
+constinit std::atomic<bool> unloading = false;
 
-thread_local bool watched = false;
-thread_local int notices = 0;
+// The library's one key of the system. It exists only once the library stays, so no unloading
+// leaves it behind. (The destructor of a thread_local object would do without a key, but the C
+// library ends the process when it has no memory to register one.)
+constinit Lock key_lock = {};  // guards the next two
+constinit bool key_exists = false;
+constinit pthread_key_t end_key = 0;
+
+thread_local constinit bool watched = false;
+thread_local constinit bool failed = false;
 
 void notice_thread_end(void*) {
   watched = false;
-  ++notices;
   library_notices.thread_end();
 }
 
-__attribute__((constructor)) void notice_load() { library_notices.load(); }
-__attribute__((destructor)) void notice_unload() { library_notices.unload(); }
+bool register_thread_end() {
+  if (!stay_loaded()) return false;
+  const LockGuard guard(key_lock);
+  if (!key_exists) key_exists = pthread_key_create(&end_key, notice_thread_end) == 0;
+  return key_exists && pthread_setspecific(end_key, &watched) == 0;
+}
+
+__attribute__((constructor)) void notice_load() {
+  pthread_atfork(nullptr, nullptr, library_notices.forked);  // unloading takes it back
+  library_notices.load();
+}
+
+__attribute__((destructor)) void notice_unload() {
+  unloading = true;
+  library_notices.unload();
+  // The C library calls exit(0) in the last thread.
+  if (failed) end_process("its last thread has ended with an error");
+}
 
 }  // namespace
 
-void watch_thread_end() {
-  if (watched) return;
-  watched = true;
-  // The main thread ends with the process, which has its own notice.
-  const bool is_main_thread = thread_number() == process_number();
-  if (is_main_thread || notices == kMostNotices) return;
-  abi::__cxa_thread_atexit(notice_thread_end, nullptr, &__dso_handle);
+bool watch_thread_end() {
+  if (watched) return true;
+  const int error = errno;
+  watched = is_main_thread() || (unloading && !staying) || register_thread_end();
+  errno = error;
+  return watched;
 }
+
+bool stay_loaded() {
+  if (staying) return true;
+  Dl_info place;
+  void* module = nullptr;
+  if (dladdr1(&staying, &place, &module, RTLD_DL_LINKMAP) != 0) {
+    const char* const file = static_cast<link_map*>(module)->l_name;
+    const bool in_program = *file == '\0';
+    if (!in_program && dlopen(file, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE) == nullptr)
+      return false;
+  }
+  return staying = true;
+}
+
+void note_thread_failure() { failed = stay_loaded(); }
 
 }  // namespace platform

@@ -4,10 +4,9 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
-#include <cstring>
 
-#include "platform/platform.h"
 #include "platform/posix_descriptors.h"
 #include "platform/posix_services.h"
 
@@ -30,11 +29,10 @@ bool address_of(const char* name, sockaddr_un* address) {
   struct stat status;
   if (directory == nullptr || lstat(directory, &status) != 0) return false;
   const bool own = status.st_uid == geteuid() && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
-  const std::string path = std::string(directory) + '/' + name;
-  if (!own || path.size() >= sizeof address->sun_path) return false;
   *address = {.sun_family = AF_UNIX};
-  std::memcpy(address->sun_path, path.c_str(), path.size());
-  return true;
+  const int length =
+      std::snprintf(address->sun_path, sizeof address->sun_path, "%s/%s", directory, name);
+  return own && length < std::ssize(address->sun_path);
 }
 
 // Carries out a transfer in as many steps as it takes.

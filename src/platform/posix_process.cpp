@@ -9,12 +9,17 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
-#include <fstream>
 #include <limits>
 
+#include "platform/diagnostics.h"
+#include "platform/errors.h"
+#include "platform/files.h"
 #include "platform/memory.h"
-#include "platform/platform.h"
 #include "platform/posix_services.h"
+#include "platform/posix_system_files.h"
+#include "platform/process.h"
+#include "platform/services.h"
+#include "platform/threads.h"
 
 namespace platform {
 
@@ -34,9 +39,9 @@ std::string program_path() {
 
 std::vector<std::string> process_arguments() {
   std::vector<std::string> arguments;
-  std::ifstream command_line("/proc/self/cmdline", std::ios::binary);
-  for (std::string argument; std::getline(command_line, argument, '\0');) {
-    arguments.push_back(argument);
+  const std::string command_line = read_whole_file("/proc/self/cmdline");
+  for (std::string_view rest = command_line; !rest.empty();) {
+    arguments.emplace_back(take_until('\0', &rest));
   }
   return arguments;
 }
@@ -82,9 +87,10 @@ namespace {
 // every thread of a process until one fails.
 template <typename Change>
 i32 change_threads(u32 process, Change change) {
-  const std::string threads = "/proc/" + std::to_string(process) + "/task";
+  char threads[32];
+  std::snprintf(threads, sizeof threads, "/proc/%u/task", process);
   std::vector<std::string> numbers;
-  if (read_directory(threads.c_str(), &numbers) != 0) return ESRCH;
+  if (const i32 error = read_directory(threads, &numbers)) return error == ENOENT ? ESRCH : error;
   for (const std::string& number : numbers) {
     const pid_t thread = std::atoi(number.c_str());  // 0 for "." and ".."
     if (thread != 0 && change(thread) != 0 && errno != ESRCH) return runtime_error(errno);

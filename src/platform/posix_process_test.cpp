@@ -39,7 +39,7 @@ TEST(SharedMemory, OfADeadProcessIsForgotten) {
   i32 memory;
   const pid_t child = fork();
   if (child == 0) {
-    const i32 error = platform::create_shared_memory(name.c_str(), 100, &memory);
+    const i32 error = platform::create_shared_memory(name.c_str(), 100, platform::kNoFile, &memory);
     if (error == 0) *static_cast<u8*>(platform::map_shared_memory(memory, 100)) = 1;
     _exit(error);
   }
@@ -47,11 +47,11 @@ TEST(SharedMemory, OfADeadProcessIsForgotten) {
   ASSERT_EQ(waitpid(child, &status, 0), child);
   ASSERT_EQ(status, 0);
   EXPECT_EQ(platform::open_shared_memory(name.c_str(), 100, &memory), SYS_FILE_NOT_FOUND);
-  ASSERT_EQ(platform::create_shared_memory(name.c_str(), 100, &memory), 0);
+  ASSERT_EQ(platform::create_shared_memory(name.c_str(), 100, platform::kNoFile, &memory), 0);
   void* const address = platform::map_shared_memory(memory, 100);
   EXPECT_EQ(*static_cast<const u8*>(address), 0);
   EXPECT_TRUE(platform::release_memory(address, 100));
-  platform::close_shared_memory(name.c_str(), memory);
+  platform::close_shared_memory(name.c_str(), memory, platform::kNoFile);
 }
 
 // Anybody may create an object under a name that others will ask for, and keep its lock.
@@ -66,7 +66,8 @@ TEST(SharedMemory, OfAnotherUserIsRefusedAtOnce) {
   ASSERT_EQ(fchown(foreign, kOther, kOther), 0);
   ASSERT_EQ(flock(foreign, LOCK_EX), 0);
   i32 memory;
-  EXPECT_EQ(platform::create_shared_memory(name.c_str(), 100, &memory), SYS_ACCESS_DENIED);
+  EXPECT_EQ(platform::create_shared_memory(name.c_str(), 100, platform::kNoFile, &memory),
+            SYS_ACCESS_DENIED);
   EXPECT_EQ(platform::open_shared_memory(name.c_str(), 100, &memory), SYS_ACCESS_DENIED);
   close(foreign);
   unlink(path.c_str());

@@ -3,7 +3,7 @@
 // that define them include this.
 #pragma once
 
-#include "platform/platform.h"
+#include "platform/services.h"
 
 namespace platform {
 

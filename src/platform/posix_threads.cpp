@@ -4,27 +4,34 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
+#include <new>
 
-#include "platform/platform.h"
+#include "platform/end_process.h"
+#include "platform/lock.h"
+#include "platform/notices.h"
+#include "platform/threads.h"
 
 namespace platform {
 
-void lock_wait(Lock* section) {
-  const std::atomic_ref<i32> state(section->state);
+void lock_wait(Lock* lock) {
+  const int error = errno;
+  const std::atomic_ref<i32> state(lock->state);
   while (state.exchange(kLockAwaited, std::memory_order_acquire) != kLockOpen) {
     state.wait(kLockAwaited, std::memory_order_relaxed);
   }
-  std::atomic_ref<void*>(section->owner).store(thread_mark(), std::memory_order_relaxed);
+  std::atomic_ref<void*>(lock->owner).store(thread_mark(), std::memory_order_relaxed);
+  errno = error;
 }
 
-void lock_wake(Lock* section) { std::atomic_ref<i32>(section->state).notify_one(); }
+void lock_wake(Lock* lock) {
+  const int error = errno;
+  std::atomic_ref<i32>(lock->state).notify_one();
+  errno = error;
+}
 
 u32 thread_number() { return static_cast<u32>(gettid()); }
-
-bool thread_slot_create(u32* slot) { return pthread_key_create(slot, nullptr) == 0; }
-bool thread_slot_delete(u32 slot) { return pthread_key_delete(slot) == 0; }
-bool thread_slot_set(u32 slot, void* value) { return pthread_setspecific(slot, value) == 0; }
-void* thread_slot_get(u32 slot) { return pthread_getspecific(slot); }
+bool is_main_thread() { return gettid() == getpid(); }
 
 struct Thread {
   ThreadRoutine routine;
@@ -33,43 +40,46 @@ struct Thread {
   std::atomic<u32> number = 0;           // 0 until the thread runs
   u32 exit_code = static_cast<u32>(-1);  // stays so when the thread is cancelled
   std::atomic<bool> ended = false;
-  Lock handle_section = {};  // held while the handle is used, which the thread's end waits for
+  Lock handle_lock = {};  // held while the handle is used, which the thread's end waits for
 };
 
 namespace {
 
 std::atomic<u32> ends = 0;  // threads that have ended, for those who wait for one
 
-// The first thread-local object of a started thread, so its destructor runs last: whoever waits for
-// the thread finds everything done that happens at its end.
+thread_local constinit Thread* own_record = nullptr;  // while a started thread is in its routine
+
+// Ends a started thread's life in the library, whether its routine returns, exits or is cancelled.
 struct EndMark {
   ThreadPointer thread;
 
   ~EndMark() {
-    if (thread == nullptr) return;
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);  // clean-up must not be cut short
+    library_notices.thread_end();
+    own_record = nullptr;
     {
-      LockGuard guard(thread->handle_section);
+      LockGuard guard(thread->handle_lock);
       thread->ended = true;
     }
     ++ends;
     ends.notify_all();
   }
 };
-thread_local EndMark end_mark;
 
 void* run_thread(void* start) {
-  end_mark.thread = std::move(*std::unique_ptr<ThreadPointer>(static_cast<ThreadPointer*>(start)));
-  Thread& thread = *end_mark.thread;
-  thread.number = thread_number();
+  const EndMark mark = {*static_cast<ThreadPointer*>(start)};
+  Thread& thread = *mark.thread;
+  own_record = &thread;
+  thread.number = thread_number();  // lets thread_start return
   thread.number.notify_all();
   thread.exit_code = thread.routine(thread.argument);
-  pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);  // destructors must not be cut short
   return nullptr;
 }
 
 }  // namespace
 
-ThreadPointer thread_start(ThreadRoutine routine, void* argument, u64 stack_size) {
+ThreadPointer thread_start(ThreadRoutine routine, void* argument, u64 stack_size) try {
+  if (!stay_loaded()) return nullptr;
   auto thread = std::make_shared<Thread>();
   thread->routine = routine;
   thread->argument = argument;
@@ -80,13 +90,13 @@ ThreadPointer thread_start(ThreadRoutine routine, void* argument, u64 stack_size
   if (stack_size != 0) {
     pthread_attr_setstacksize(&attributes, std::max<u64>(stack_size, PTHREAD_STACK_MIN));
   }
-  auto start = std::make_unique<ThreadPointer>(thread);
-  const int error = pthread_create(&thread->handle, &attributes, run_thread, start.get());
+  const int error = pthread_create(&thread->handle, &attributes, run_thread, &thread);
   pthread_attr_destroy(&attributes);
   if (error != 0) return nullptr;
-  start.release();  // the new thread frees it
   thread->number.wait(0);
   return thread;
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
 u32 thread_number_of(const Thread& thread) { return thread.number; }
@@ -107,12 +117,17 @@ void thread_wait_any(std::span<const ThreadPointer> threads) {
 }
 
 bool thread_cancel(Thread& thread) {
-  LockGuard guard(thread.handle_section);
+  LockGuard guard(thread.handle_lock);
   return !thread.ended && pthread_cancel(thread.handle) == 0;
 }
 
 void thread_exit(u32 exit_code) {
-  if (end_mark.thread != nullptr) end_mark.thread->exit_code = exit_code;
+  if (exit_code != 0) {
+    // Without its main thread a program would hang, or end with success.
+    if (is_main_thread()) end_process("its main thread has ended with an error");
+    note_thread_failure();
+  }
+  if (own_record != nullptr) own_record->exit_code = exit_code;
   pthread_exit(nullptr);
 }
 

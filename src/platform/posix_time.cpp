@@ -1,8 +1,9 @@
 #include <cerrno>
 #include <ctime>
 
-#include "platform/platform.h"
+#include "platform/clocks.h"
 #include "platform/posix_services.h"
+#include "platform/services.h"
 
 namespace platform {
 namespace {

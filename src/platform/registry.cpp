@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <map>
 
-#include "platform/platform.h"
+#include "platform/diagnostics.h"
+#include "platform/lock.h"
 
 namespace platform {
 namespace {
@@ -21,7 +22,7 @@ template <typename Content>
 using ByName = std::map<std::u16string, Content, IgnoreCase>;
 using Values = ByName<RegistryValue>;
 
-constinit Lock registry_section = {};
+constinit Lock registry_lock = {};
 
 // Every key under its whole path, so that its subkeys follow it.
 using Keys = ByName<Values>;
@@ -62,17 +63,17 @@ std::u16string text_of(const RegistryValue& value) {
 }
 
 void create_registry_key(std::u16string_view key) {
-  LockGuard guard(registry_section);
+  LockGuard guard(registry_lock);
   add_key(&keys(), key);
 }
 
 bool registry_key_exists(std::u16string_view key) {
-  LockGuard guard(registry_section);
+  LockGuard guard(registry_lock);
   return keys().contains(key);
 }
 
 std::vector<std::u16string> registry_subkeys(std::u16string_view key) {
-  LockGuard guard(registry_section);
+  LockGuard guard(registry_lock);
   const std::u16string parent = std::u16string(key) + u'\\';
   std::vector<std::u16string> names;
   for (auto entry = keys().lower_bound(parent); entry != keys().end(); ++entry) {
@@ -85,7 +86,7 @@ std::vector<std::u16string> registry_subkeys(std::u16string_view key) {
 }
 
 std::optional<RegistryValue> registry_value(std::u16string_view key, std::u16string_view name) {
-  LockGuard guard(registry_section);
+  LockGuard guard(registry_lock);
   const auto found = keys().find(key);
   if (found == keys().end()) return std::nullopt;
   const auto value = found->second.find(name);
@@ -94,7 +95,7 @@ std::optional<RegistryValue> registry_value(std::u16string_view key, std::u16str
 }
 
 bool set_registry_value(std::u16string_view key, std::u16string_view name, RegistryValue value) {
-  LockGuard guard(registry_section);
+  LockGuard guard(registry_lock);
   const auto found = keys().find(key);
   if (found == keys().end()) return false;
   found->second.insert_or_assign(std::u16string(name), std::move(value));

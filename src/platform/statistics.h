@@ -46,7 +46,7 @@ struct ProcessMemory {
   u64 own;  // shared with nobody, swapped out or not
   u64 page_faults;
 };
-std::vector<u32> process_numbers();
+std::vector<u32> process_numbers();                       // empty when they cannot be had
 bool process_memory(u32 process, ProcessMemory* memory);  // false: there is no such program
 
 }  // namespace platform

@@ -4,12 +4,10 @@
 #include <type_traits>
 
 #include "tables/btree_nodes.h"
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 #include "tables/tagged_storage.h"
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/btree_index.cpp#1 $";
 
 // ---- The way to a line --------------------------------------------------------------------------
 struct TsvBtrPath {
@@ -246,7 +244,7 @@ void make_empty(TsvBtree* tree, u32 tag) {
 }  // namespace
 
 TsvBtree* ox_BtreeNew(u32 tag) {
-  void* memory = rstg_alloc_tagged(nullptr, 0, 253, kSourceId, sizeof(TsvBtree), kRstgUnfilled);
+  void* memory = allocate_tagged(sizeof(TsvBtree), kRstgUnfilled);
   if (memory == nullptr) {
     ox_BtreeAllocFailed(u"ox_BtreeNew", __LINE__, nullptr, sizeof(TsvBtree));
   }

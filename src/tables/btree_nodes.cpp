@@ -3,12 +3,10 @@
 #include <new>
 #include <numeric>
 
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 #include "tables/tagged_storage.h"
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/btree_nodes.cpp#1 $";
 
 // A chunk has twice the nodes of the one before, up to these bytes.
 constexpr u32 kFirstChunkNodes = 2;
@@ -24,7 +22,7 @@ Node* take_from_chunk(TsvBtree* tree, TsvBtrChunks* chunks, const VEM_UC* functi
       nodes = chunks->cap * (chunk_bytes(chunks->cap, sizeof(Node)) < kChunkBytes ? 2 : 1);
     }
     const u64 bytes = chunk_bytes(nodes, sizeof(Node));
-    void* memory = rstg_alloc_tagged(nullptr, 0, 253, kSourceId, bytes, kRstgUnfilled);
+    void* memory = allocate_tagged(bytes, kRstgUnfilled);
     if (memory == nullptr) ox_BtreeAllocFailed(function, __LINE__, tree, bytes);
     *chunks = {new (memory) TsvBtrChunk{chunks->newest}, 0, nodes};
   }
@@ -183,9 +181,7 @@ void unlink_leaf(TsvBtrLeaf* leaf) {
 void ox_BtreeAllocFailed(const VEM_UC* function, u32 line, TsvBtree* tree, u64 bytes) {
   // The table that owns the tree may still be freed while the stack unwinds.
   if (tree != nullptr) ox_BtreeClear(tree);
-  ox_zenukPar(1, u"%I64d", bytes);
-  ox_zenukPar(2, u"%s", u"Session memory");
-  ox_zenuk(function, u"TSV_BTR_PAGE_ALLOC_FAILED", line, kSourceId);
+  tables::raise(function, u"TSV_BTR_PAGE_ALLOC_FAILED", __FILE__, line, {bytes, kSessionMemory});
 }
 
 void ox_BtreeTakeValues(TsvBtree* tree, u32* slots, u32 n) {

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 #include <memory>
 
@@ -61,8 +62,17 @@ struct TsvBtree {
 static_assert(sizeof(TsvBtrLeaf) == 544 && sizeof(TsvBtrInode) == 1544 && sizeof(TsvBtree) == 648);
 
 // ---- Looking at nodes ---------------------------------------------------------------------------
+// A leaf is known by the null that stands where an inner node has its first child.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"  // well defined without virtual bases
+constexpr std::size_t kFirstChild = offsetof(TsvBtrInode, child);
+static_assert(offsetof(TsvBtrLeaf, noChild) == kFirstChild);
+static_assert(offsetof(TsvBtrLeaf, cnt) == 0 && offsetof(TsvBtrInode, cnt) == 0);
+#pragma GCC diagnostic pop
+static_assert(sizeof(TsvBtrChunk) % alignof(TsvBtrLeaf) == 0 &&
+              sizeof(TsvBtrChunk) % alignof(TsvBtrInode) == 0);
+
 inline bool is_leaf(const TsvBtrNode* node) {
-  constexpr std::size_t kFirstChild = sizeof(TsvBtrInode) - sizeof(TsvBtrInode::child);
   const TsvBtrNode* first_child;
   std::memcpy(&first_child, reinterpret_cast<const u8*>(node) + kFirstChild, sizeof first_child);
   return first_child == nullptr;

@@ -119,7 +119,9 @@ std::tm break_down(i64 time, bool utc) {
   const std::time_t seconds = time;
   std::tm result;
   const std::tm* broken_down = utc ? ThrGmtime(&seconds, &result) : localtime_cont(&seconds);
-  return broken_down != nullptr ? *broken_down : kNoTime;
+  const bool has_four_digits = broken_down != nullptr && broken_down->tm_year >= 0 - 1900 &&
+                               broken_down->tm_year <= 9999 - 1900;
+  return has_four_digits ? *broken_down : kNoTime;
 }
 
 void write_time(VEM_UC* digits, const std::tm& time) {

@@ -31,7 +31,8 @@ int ox_DateDigitsValid(const VEM_UC* digits, i32 format);
 // 8 digits of a date and 6 of a time; null is not looked at.
 int ox_DateTimeValid(const VEM_UC* date, const VEM_UC* time);
 
-// Day numbers count from 1 January 0001, which is 0. A number of 0 or less is written as zeros.
+// Day numbers count from 1 January 0001, which is 0. Callers rely on: a number of 0 or less is
+// written as zeros, the initial date, so that this first day does not come back.
 int ox_DateToDays(const VEM_UC* digits, u32 format, u32* days);
 int ox_DaysToDate(VEM_UC* digits, u32 format, i32 days);
 int ox_DateDiff(const VEM_UC* digits1, u32 format1, const VEM_UC* digits2, u32 format2,
@@ -54,7 +55,8 @@ const VEM_UC* ox_SecondsToTimeDigits(i32 seconds);
 
 // ---- Time stamps -----------------------------------------------------------------------------
 struct tm* ox_DateTimeToTm(const VEM_UC* digits);  // no checks; valid until the thread's next call
-int ox_DateTimeDigits(VEM_UC* digits, i64 time, int utc);  // 14 digits, local time unless utc
+// 14 digits, local time unless utc. Zeros and 0 for a year below 0 or above 9999.
+int ox_DateTimeDigits(VEM_UC* digits, i64 time, int utc);
 int ox_NowDigits(VEM_UC* digits);
 int ox_TodayDigits(VEM_UC* digits, u32 format);
 int ox_NowTimeDigits(VEM_UC* digits);

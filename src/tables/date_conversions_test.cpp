@@ -143,3 +143,21 @@ TEST(TimeStamps, FollowTheClockAndTheZone) {
     EXPECT_EQ(info.time, 1'720'000'000);
   }
 }
+
+TEST(TimeStamps, AreZerosForAYearWithoutFourDigits) {
+  constexpr i64 kYear0 = -62'167'219'200;
+  constexpr i64 kYear10000 = 253'402'300'800;
+  const struct {
+    i64 time;
+    int result;
+    const VEM_UC* digits;
+  } cases[] = {{kYear0 - 1, 0, u"00000000000000"},
+               {kYear0, 1, u"00000101000000"},
+               {kYear10000 - 1, 1, u"99991231235959"},
+               {kYear10000, 0, u"00000000000000"}};
+  for (const auto& c : cases) {
+    VEM_UC digits[15] = {};
+    EXPECT_EQ(ox_DateTimeDigits(digits, c.time, 1), c.result) << c.time;
+    EXPECT_EQ(digits, std::u16string(c.digits));
+  }
+}

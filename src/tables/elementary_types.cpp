@@ -7,8 +7,8 @@
 #include <string_view>
 
 #include "tables/checksums_and_digest.h"
+#include "tables/raise.h"
 #include "tables/runtime_data_ids.h"
-#include "tables/runtime_error.h"
 
 const BasicType kBasicTypeTable[kBasicTypes] = {
     {'C', 0, 2, 0, 1, true},    // 0 text
@@ -38,8 +38,6 @@ const BasicType kBasicTypeTable[kBasicTypes] = {
 };
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/elementary_types.cpp#1 $";
 
 // ---- The table of descriptors ------------------------------------------------------------------
 
@@ -224,9 +222,7 @@ const TypeDescriptor* ox_XtypInit(u32 index) {
 u32 ox_XtypElementIndex(u32 type, u32 length, u32 decimals) {
   const std::optional<u32> index = find_index(type, length, decimals);
   if (!index) {
-    ox_zenukPar(1, u"%u", type);
-    ox_zenukPar(2, u"%u", decimals);
-    ox_zenuk(u"ox_XtypElementIndex", u"SYSTEM_TYPE_NOT_ELEMENTARY", __LINE__, kSourceId);
+    OX_RAISE(u"SYSTEM_TYPE_NOT_ELEMENTARY", type, decimals);
   }
   return *index;
 }

@@ -5,14 +5,12 @@
 #include <memory>
 
 #include "tables/hash_order.h"
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
 #include "tables/tagged_storage.h"
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/hash_index.cpp#1 $";
 
 constexpr u32 kSmallestSize = 8;
 constexpr u32 kKeyLengthMask = 0x3FFFF;
@@ -176,11 +174,7 @@ u32 ox_hsHash(const void* bytes, u32 length, u32 initial) {
 void ox_hsAddNoHashUpd(TABH* table, u32 n) {
   const u32 allocated = table->body == nullptr ? 0 : table->body->allocated_lines;
   if (u64{table->line_count} + n > allocated) {
-    ox_zenukPar(1, u"%I64d", u64{table->line_count});
-    ox_zenukPar(2, u"%I64d", u64{n});
-    ox_zenukPar(3, u"%I64d", u64{allocated});
-    ox_zenukPar(4, u"%s", u"Session memory");
-    ox_zenuk(u"ox_hsAddNoHashUpd", u"ITAB_WRONG_LINE_ALLOC", __LINE__, kSourceId);
+    OX_RAISE(u"ITAB_WRONG_LINE_ALLOC", table->line_count, n, allocated, kSessionMemory);
   }
   hash_index_of(table);
   ox_hsRehash(table, n);
@@ -191,14 +185,13 @@ void ox_hsUpdate(TABH* table, const TsvKeyComponent* keys, u32 count, u32 slot, 
   TsvHash* index = index_of(table);
   for (; n > 0; --n, slot = ox_hsNext(table, slot)) {
     if (slot >= (index->order == nullptr ? table->line_count : index->size)) {
-      ox_zenukPar(1, u"%I64d", u64{slot});
-      ox_zenuk(u"ox_hsUpdate", u"TABLE_LINE_NOT_EXISTING", __LINE__, kSourceId);
+      OX_RAISE(u"TABLE_LINE_NOT_EXISTING", slot);
     }
     const void* line = tsvLineAddr(table, slot);
     const u32 hash = ox_hsKeyHash(keys, count, line);
     u32* link = ox_hsFindLink(table, keys, count, line, hash);
     if (*link != kNoSlot) {
-      ox_zenuk(u"ox_hsUpdate", u"ITAB_DUPLICATE_KEY", __LINE__, kSourceId);
+      OX_RAISE(u"ITAB_DUPLICATE_KEY");
     }
     append_to_chain(index, link, slot, hash);
   }
@@ -238,11 +231,9 @@ void ox_hsRehash(TABH* table, u32 extra_lines) {
   while (u64{index_of(table)->size} << doublings <= lines) ++doublings;
   if (doublings == 0 || ox_hsGrow(index_of(table), doublings)) return;
 
-  ox_zenukPar(1, u"%I64d", u64{table->line_count});
-  ox_zenukPar(2, u"%I64d", u64{doublings});
-  ox_zenukPar(3, u"%s", u"Session memory");
+  const u32 line_count = table->line_count;
   ox_tclear(table);
-  ox_zenuk(u"ox_hsRehash", u"TABLE_HASH_OVERFLOW", __LINE__, kSourceId);
+  OX_RAISE(u"TABLE_HASH_OVERFLOW", line_count, doublings, kSessionMemory);
 }
 
 int ox_hsGrow(TsvHash* index, u32 doublings) {
@@ -311,10 +302,9 @@ void ox_hsStorInfo(const TABH* table, u64* allocated, u64* used) {
 
 void* HshMemGet(void* old, u64 count, u64 width) {
   const u64 bytes = count * width;
-  void* memory = rstg_alloc_tagged(old, 0, 253, kSourceId, bytes, 0);
+  void* memory = allocate_tagged(bytes, 0, old);
   if (memory == nullptr) {
-    ox_zenukPar(1, u"%I64d", bytes);
-    ox_zenuk(u"HshMemGet", u"SYSTEM_NO_ROLL", __LINE__, kSourceId);
+    OX_RAISE(u"SYSTEM_NO_ROLL", bytes);
   }
   return memory;
 }

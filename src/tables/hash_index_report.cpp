@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string>
+#include <iterator>
 
 #include "tables/hash_index.h"
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
 #include "text/formatted_text.h"
+#include "text/text16.h"
 
 namespace {
 
@@ -18,27 +19,26 @@ class Report {
   explicit Report(TABH* output) : output_(output) {}
 
   template <class... Values>
-  void add(const VEM_UC* format, Values... values) {
-    VEM_UC text[100];
-    snprintfTruncU16(text, std::size(text), format, values...);
-    text_ += text;
+  void add(Format<Values...> format, Values... values) {
+    snprintfTruncU16(text_ + length(), std::size(text_) - length(), format, values...);
   }
   void end_line() {
     const std::size_t width = output_->line_width / sizeof(VEM_UC);
-    text_.resize(std::min<std::size_t>(width, kReportCharacters), u' ');
-    std::memcpy(ox_tappend(output_, nullptr), text_.data(), text_.size() * sizeof(VEM_UC));
-    text_.clear();
+    std::fill(text_ + length(), std::end(text_), u' ');
+    std::memcpy(ox_tappend(output_, nullptr), text_,
+                std::min<std::size_t>(width, kReportCharacters) * sizeof(VEM_UC));
+    text_[0] = 0;
   }
   template <class... Values>
-  void line(const VEM_UC* format, Values... values) {
+  void line(Format<Values...> format, Values... values) {
     add(format, values...);
     end_line();
   }
-  std::size_t length() const { return text_.size(); }
+  std::size_t length() const { return strlenU16(text_); }
 
  private:
   TABH* output_;
-  std::u16string text_;
+  VEM_UC text_[kReportCharacters + 1] = {};
 };
 
 }  // namespace

@@ -3,12 +3,10 @@
 #include <algorithm>
 #include <numeric>
 
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 #include "tables/tagged_storage.h"
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/linear_index.cpp#1 $";
 
 // An index with n entries: the record and a unit to spare.
 constexpr u32 kRecordWords = 7;
@@ -24,15 +22,13 @@ TsvLinear* make_scratch(void* memory, u32 capacity) {
 }
 
 [[noreturn]] void raise_out_of_memory(const VEM_UC* function, u64 bytes) {
-  ox_zenukPar(1, u"%I64d", bytes);
-  ox_zenukPar(2, u"%s", u"Session memory");
-  ox_zenuk(function, u"TSV_LIN_ALLOC_FAILED", __LINE__, kSourceId);
+  OX_RAISE_AS(function, u"TSV_LIN_ALLOC_FAILED", bytes, kSessionMemory);
 }
 
 // Allocates an index, or resizes the old one. Its entries stay.
 TsvLinear* allocate(TsvLinear* old, u32 capacity, const VEM_UC* function) {
   const u64 bytes = bytes_for(capacity);
-  void* memory = rstg_alloc_tagged(old, 0, 253, kSourceId, bytes, kRstgUnfilled);
+  void* memory = allocate_tagged(bytes, kRstgUnfilled, old);
   if (memory == nullptr) raise_out_of_memory(function, bytes);
   auto* index = static_cast<TsvLinear*>(memory);
   index->capacity = capacity;
@@ -56,8 +52,7 @@ TsvLinear* ox_LinearNew(u32 tag, u32 capacity) {
 
 TsvLinear* ox_LinearFromPhysIndex(u32 tag, u32 fill, u32 capacity, u32 mode) {
   if (mode > 2) {
-    ox_zenukPar(1, u"%I64d", u64{mode});
-    ox_zenuk(u"ox_LinearFromPhysIndex", u"RUNT_ILLEGAL_SWITCH", __LINE__, kSourceId);
+    OX_RAISE(u"RUNT_ILLEGAL_SWITCH", mode);
   }
   TsvLinear* index = ox_LinearNew(tag, capacity);
   index->fill = fill;

@@ -8,6 +8,7 @@
 
 #include "base/release.h"
 #include "host/system_identification.h"
+#include "platform/end_process.h"
 #include "text/fields.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
@@ -45,6 +46,7 @@ void ox_cglobInit(u8 skip_environment) {
   NTUname(&system);
 
   VEM_UC* record = ox_GetSysFormat();
+  // Callers rely on: the record keeps this code page, though the environment may name another.
   write_field(record, kInfoCodepage, codepage);
   write_field(record, kInfoByteOrder, kOwnByteOrder == 1 ? u"LIT" : u"BIG");
   write_field(record, kInfoFloatFormat, kOwnFloatFormat == 2 ? u"IBM" : u"IE3");
@@ -66,5 +68,5 @@ void ox_SetCodepage(const VEM_UC* text) {
 void ox_CheckFloatFormat() {
   if (std::bit_cast<u64>(2.89875e-05) == 0x3EFE6545D4F666FA) return;
   fprintfU16(stderr, u" *\n * Wrong float format in vemtype\n *\n");
-  std::abort();
+  platform::end_process("floating-point numbers have a foreign format", platform::Ending::kAbort);
 }

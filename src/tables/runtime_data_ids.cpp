@@ -3,14 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/named_locks.h"
+#include "platform/lock.h"
 #include "tables/elementary_types.h"
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 #include "tables/tagged_storage.h"
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/runtime_data_ids.cpp#1 $";
 
 constexpr u32 kSlots = 16384;
 constexpr u32 kFirstIndex = 24;  // index of slot 0; lower ones have never named a block
@@ -18,7 +16,7 @@ constexpr u32 kFirstIndex = 24;  // index of slot 0; lower ones have never named
 void* blocks[kSlots];  // null: free
 u32 fresh_slot;        // this slot and those behind it have never been handed out
 u32 free_hint;         // once there are no fresh slots: no free one lies below this
-ThrCSRec table_lock;
+constinit platform::Lock table_lock = {};
 
 // Hands out a slot; false when all are taken.
 bool reserve_slot(u32* slot) {
@@ -36,7 +34,7 @@ void release_slot(u32 slot) {
   if (slot == 0) return;  // its block stays until the end
   void* block;
   {
-    NamedLockGuard guard(table_lock);
+    const platform::LockGuard guard(table_lock);
     block = std::exchange(blocks[slot], nullptr);
     free_hint = std::min(free_hint, slot);
     if (slot + 1 == fresh_slot) fresh_slot = slot;
@@ -52,27 +50,20 @@ void** slot_of(RuntimeDataId id) {
   return &blocks[index - kFirstIndex];
 }
 
-[[noreturn]] void raise_invalid(const VEM_UC* function, RuntimeDataId id, u32 line) {
+[[noreturn]] void raise_invalid(const VEM_UC* function, RuntimeDataId id) {
   ox_zenukPar(1, u"%02lX.%06lX.%08lX", runtime_data_kind(id), runtime_data_index(id),
               runtime_data_offset(id));
-  ox_zenuk(function, u"SYSTEM_RUDI_INVALID", line, kSourceId);
-}
-
-[[noreturn]] void raise_unfit(const VEM_UC* error_id, u32 kind, u32 index, u32 offset, u32 line) {
-  ox_zenukPar(1, u"%u", kind);
-  ox_zenukPar(2, u"%u", index);
-  ox_zenukPar(3, u"%u", offset);
-  ox_zenuk(u"ox_RudiSet", error_id, line, kSourceId);
+  OX_RAISE_AS(function, u"SYSTEM_RUDI_INVALID");
 }
 
 }  // namespace
 
 RuntimeDataId ox_RudiSet(u32 kind, u32 index, u32 offset) {
   if (kind < 2 || kind > 12 || kind == 5) {
-    raise_unfit(u"SYSTEM_RUDI_ILLEGAL_MODE", kind, index, offset, __LINE__);
+    OX_RAISE(u"SYSTEM_RUDI_ILLEGAL_MODE", kind, index, offset);
   }
   if (kind == kElementaryTypeId) return make_runtime_data_id(kind, 0, offset);
-  if (index > 0xFFFFFF) raise_unfit(u"SYSTEM_RUDI_OVERFLOW", kind, index, offset, __LINE__);
+  if (index > 0xFFFFFF) OX_RAISE(u"SYSTEM_RUDI_OVERFLOW", kind, index, offset);
   return make_runtime_data_id(kind, index, offset);
 }
 
@@ -83,7 +74,7 @@ RuntimeDataId ox_RudiOfType(u32 type, u32 length, u32 decimals) {
 RuntimeDataId ox_RudiAdd(RuntimeDataId id, u32 delta) {
   const u32 kind = runtime_data_kind(id);
   if (kind != 2 && kind != kDataBlockId && kind != 4 && kind != kElementaryTypeId) {
-    raise_invalid(u"ox_RudiAdd", id, __LINE__);
+    raise_invalid(u"ox_RudiAdd", id);
   }
   return make_runtime_data_id(kind, runtime_data_index(id), runtime_data_offset(id) + delta);
 }
@@ -98,14 +89,14 @@ void* ox_RudiResolve(RuntimeDataId id) {
   return static_cast<u8*>(*slot) + offset;
 }
 
-void invalid_rudi(RuntimeDataId id) { raise_invalid(u"invalid_rudi", id, __LINE__); }
+void invalid_rudi(RuntimeDataId id) { raise_invalid(u"invalid_rudi", id); }
 
-void ox_RudiInit() { ThrCSInit(&table_lock, nullptr); }
+void ox_RudiInit() {}  // the table and its lock need no set-up
 
 RuntimeDataId ox_RudiAlloc(u32 size) {
-  void* block = rstg_alloc_tagged(nullptr, 0, 253, kSourceId, size, 0);
+  void* block = allocate_tagged(size, 0);
   if (block == nullptr) return 0;
-  NamedLockGuard guard(table_lock);
+  const platform::LockGuard guard(table_lock);
   u32 slot;
   if (!reserve_slot(&slot)) {
     rstg_free_tagged(block);
@@ -126,14 +117,11 @@ void ox_RudiExit() {
   for (void*& slot : blocks) {
     void* block;
     {
-      NamedLockGuard guard(table_lock);
+      const platform::LockGuard guard(table_lock);
       block = std::exchange(slot, nullptr);
     }
     rstg_free_tagged(block);  // raises a runtime error when the block is damaged
   }
-  {
-    NamedLockGuard guard(table_lock);
-    fresh_slot = free_hint = 0;
-  }
-  ThrCSDelete(&table_lock);
+  const platform::LockGuard guard(table_lock);
+  fresh_slot = free_hint = 0;
 }

@@ -30,7 +30,7 @@ void* ox_RudiResolve(RuntimeDataId id);
 [[noreturn]] void invalid_rudi(RuntimeDataId id);
 
 // A new block of zeros in the id table, which holds 16384 of them; 0 when there is no slot or no
-// memory. Only the id that ox_RudiAlloc gave frees it.
+// memory. Callers rely on: only the id that ox_RudiAlloc gave frees it, one with an offset nothing.
 RuntimeDataId ox_RudiAlloc(u32 size);
 void ox_RudiFree(RuntimeDataId id);
 

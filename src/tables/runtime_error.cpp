@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdarg>
+#include <cstdio>
 #include <cstdlib>
 
 #include "base/threads.h"
 #include "text/formatted_text.h"
+#include "text/text16.h"
+#include "text/utf_converters.h"
 
 namespace {
 
@@ -16,6 +19,28 @@ constexpr std::size_t kParameterCharacters = 200;
 std::atomic<OxErrorHandler> installed_handler = nullptr;
 ThrKey parameters_key = kNoKey;
 std::atomic<bool> key_exists = false;
+
+// A text as UTF-8, without the heap: it is often the lack of memory that is reported.
+struct Narrow {
+  explicit Narrow(const VEM_UC* text) {
+    u8* out = reinterpret_cast<u8*>(bytes);
+    if (text != nullptr)
+      rscpUtf16ToUtf8(&text, text + strlenU16(text), &out, out + sizeof bytes - 1);
+  }
+  char bytes[3 * kParameterCharacters + 1] = {};
+};
+
+// Stands in when no handler is installed.
+void report(const VEM_UC* function, const VEM_UC* error_id, u32 line, const VEM_UC* source_id,
+            const VEM_UC* const* parameters, u32 parameter_count) {
+  std::fprintf(stderr, "zop: runtime error %s in %s, line %u of %s\n", Narrow(error_id).bytes,
+               Narrow(function).bytes, line, Narrow(source_id).bytes);
+  for (u32 i = 0; i < parameter_count; ++i) {
+    if (*parameters[i] == 0) continue;
+    std::fprintf(stderr, "  parameter %u: %s\n", i + 1, Narrow(parameters[i]).bytes);
+  }
+  std::fflush(stderr);
+}
 
 void call_handler(OxErrorHandler handler, const VEM_UC* function, const VEM_UC* error_id, u32 line,
                   const VEM_UC* source_id, const OxErrorParameters* parameters) {
@@ -37,7 +62,7 @@ OxErrorHandler ox_zenukSetHandler(OxErrorHandler handler) {
   return installed_handler.exchange(handler);
 }
 
-void ox_zenukPar(u32 n, const VEM_UC* format, ...) {
+void unchecked::ox_zenukPar(u32 n, const VEM_UC* format, ...) {
   OxErrorParameters* parameters = ox_zenukGetPar();
   if (parameters == nullptr || n < 1 || n > kParameters) return;
 
@@ -61,9 +86,9 @@ void ox_zenuk(const VEM_UC* function, const VEM_UC* error_id, u32 line, const VE
       ~Release() { ox_zenukParFree(nullptr); }
     } release;
     const OxErrorParameters* parameters = ox_zenukGetPar();
-    if (OxErrorHandler handler = installed_handler) {
-      call_handler(handler, function, error_id, line, source_id, parameters);
-    }
+    const OxErrorHandler handler = installed_handler;
+    call_handler(handler != nullptr ? handler : report, function, error_id, line, source_id,
+                 parameters);
   }
   ThrExitThread(-1);
 }

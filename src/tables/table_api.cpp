@@ -6,13 +6,14 @@
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
 #include "tables/tagged_storage.h"
+#include "text/checked_format.h"
 
 namespace {
 
 std::atomic<TableTraceHook> trace_hook;
 
 template <class... Values>
-void trace(const VEM_UC* format, Values... values) {
+void trace(Format<Values...> format, Values... values) {
   if (const TableTraceHook hook = trace_hook) hook(format, values...);
 }
 
@@ -28,7 +29,7 @@ ITAB_H ItCreateU(const VEM_UC* name, u32 width, u32 expected, u32 memo) {
   trace(u"    memo    = %u\n", memo);
   TABH header;
   ox_tInitFlat(&header, width, expected);
-  void* memory = rstg_alloc_tagged(nullptr, 0, 253, u"table_api", sizeof(TABH), 0);
+  void* memory = allocate_tagged(sizeof(TABH), 0);
   if (memory == nullptr) {
     trace(u" ERROR: memory insufficient");
     return nullptr;
@@ -79,6 +80,7 @@ void* ItInsLineU(ITAB_H table, u32 line) {
 
 void* ItAppLineU(ITAB_H table) { return ox_tappend(table, nullptr); }
 
+// Callers rely on: a missing line answers 1 here, and -1 in the calls above.
 i32 ItDelLineU(ITAB_H table, u32 line) { return ox_tdel(table, line, 1) != 0 ? 0 : 1; }
 
 u32 ItFillU(ITAB_H table) { return table != nullptr ? table->line_count : 0; }

@@ -1,4 +1,6 @@
 #include "tables/table_api.h"
+#include "platform/failing_allocations.h"
+#include "tables/runtime_error.h"
 
 #include <gtest/gtest.h>
 
@@ -102,6 +104,30 @@ TEST(TableApi, TracesTheLifeOfATable) {
                 u"\n"
                 u"\n >> ItDelete\n    TABH     = " +
                 address + u"\n << ItDelete\n");
+}
+
+TEST(TableApi, SurvivesEachFailingAllocation) {
+  enum Outcome { kDone, kNoTable, kRaised };
+  ox_zenukSetHandler([](const VEM_UC*, const VEM_UC*, u32, const VEM_UC*, const VEM_UC* const*,
+                        u32) { throw kRaised; });
+  ox_zenukGetPar();  // its key is the business of the thread layer
+  const auto road = [] {
+    const ITAB_H table = ItCreateU(u"T", 8, 0, 0);
+    if (table == nullptr) return kNoTable;
+    Outcome outcome = kDone;
+    try {
+      ItRegTableU(table, u"T", nullptr);
+      for (u32 i = 0; i < 100; ++i) ItAppLineU(table);
+      for (u32 i = 0; i < 4200; ++i) ItInsLineU(table, ItFillU(table));  // through both indexes
+      ItDelLineU(table, 7);
+    } catch (const Outcome raised) {
+      outcome = raised;
+    }
+    ItDeleteU(table);
+    return outcome;
+  };
+  EXPECT_TRUE(survives_failing_allocations(road, kDone, {kNoTable, kRaised}));
+  ox_zenukSetHandler(nullptr);
 }
 
 }  // namespace

@@ -2,14 +2,12 @@
 
 #include <cstring>
 
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 #include "tables/table_change_log.h"
 #include "tables/table_index_policy.h"
 #include "tables/table_operations.h"
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/table_delete_list.cpp#1 $";
 
 // Number i of a list of lines to delete.
 u32 listed_line(const TABH* list, u32 i) {
@@ -18,16 +16,10 @@ u32 listed_line(const TABH* list, u32 i) {
   return line;
 }
 
-[[noreturn]] void refuse_list(const VEM_UC* error_id) {
-  ox_zenuk(u"ox_tdellist", error_id, __LINE__, kSourceId);
-}
-
 void check_listed_line(const TABH* table, const TABH* list, u32 i) {
   const u32 line = listed_line(list, i);
   if (has_line(table, line)) return;
-  ox_zenukPar(1, u"%u", i);
-  ox_zenukPar(2, u"%u", line);
-  refuse_list(u"ITAB_DELETE_LIST_BAD_INDEX");
+  OX_RAISE_AS(u"ox_tdellist", u"ITAB_DELETE_LIST_BAD_INDEX", i, line);
 }
 
 void check_list(const TABH* table, const TABH* list) {
@@ -36,10 +28,7 @@ void check_list(const TABH* table, const TABH* list) {
     const u32 line = listed_line(list, i);
     const u32 before = listed_line(list, i - 1);
     if (line > before) continue;
-    ox_zenukPar(1, u"%u", i);
-    ox_zenukPar(2, u"%u", line);
-    ox_zenukPar(3, u"%u", before);
-    refuse_list(u"ITAB_DELETE_LIST_BAD_ORDER");
+    OX_RAISE_AS(u"ox_tdellist", u"ITAB_DELETE_LIST_BAD_ORDER", i, line, before);
   }
 }
 
@@ -47,11 +36,9 @@ void check_list(const TABH* table, const TABH* list) {
 
 void ox_tdellist(TABH* table, const TABH* list, i32 trusted) {
   if (table == nullptr || list == nullptr) return;
-  if (table->kind == kHashedTable) refuse_list(u"TABLE_INVALID_OPERATION");
+  if (table->kind == kHashedTable) OX_RAISE(u"TABLE_INVALID_OPERATION");
   if (list->line_width != sizeof(u32)) {
-    ox_zenukPar(1, u"%u", list->line_width);
-    ox_zenukPar(2, u"%u", static_cast<u32>(sizeof(u32)));
-    refuse_list(u"ITAB_DELETE_LIST_BAD_LIST");
+    OX_RAISE(u"ITAB_DELETE_LIST_BAD_LIST", list->line_width, sizeof(u32));
   }
   const u32 n = list->line_count;
   if (table->line_count == 0 || n == 0) return;

@@ -5,21 +5,25 @@
 
 #include "tables/hash_index.h"
 #include "tables/hash_order.h"
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 #include "tables/table_change_log.h"
 #include "tables/table_index_policy.h"
 #include "tables/table_storage.h"
 
 namespace {
 
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/table_operations.cpp#1 $";
 constexpr u32 kNone = 0xFFFFFFFF;
 
 // Positions mean nothing in a hashed table.
 void refuse_hashed(const TABH* table, const VEM_UC* function) {
   if (table != nullptr && table->kind == kHashedTable) [[unlikely]] {
-    ox_zenuk(function, u"TABLE_INVALID_OPERATION", __LINE__, kSourceId);
+    OX_RAISE_AS(function, u"TABLE_INVALID_OPERATION");
   }
+}
+
+[[gnu::noinline]] void* line_by_index(const TABH* table, u32 p) {
+  refuse_hashed(table, u"ox_tget");
+  return has_line(table, p) ? tsvLineAddr(table, ox_tGetPhysLineNr(table, p)) : nullptr;
 }
 
 void* clear_line(const TABH* table, u32 slot) {
@@ -51,9 +55,14 @@ void release_lines(TABH* table) {
 
 // ---- Lines -----------------------------------------------------------------------------------
 
+// Reads at random wait for memory, and the processor overlaps only as many of them as fit into its
+// window of instructions. So a table that was only appended to takes the shortest road there is.
 void* ox_tget(const TABH* table, u32 p) {
-  refuse_hashed(table, u"ox_tget");
-  return has_line(table, p) ? tsvLineAddr(table, ox_tGetPhysLineNr(table, p)) : nullptr;
+  if (has_line(table, p) && table->kind == kStandardTable && table->index_kind == kNoIndex)
+      [[likely]] {
+    return tsvLineAddr(table, p - 1);
+  }
+  return line_by_index(table, p);
 }
 
 void* ox_tgetLine(const TABH* table, u32 p) { return ox_tget(table, p); }

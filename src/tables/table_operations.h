@@ -41,6 +41,7 @@ void ox_tinsertKey(TABH* table, const TsvKeyComponent* keys, u32 count, const vo
                    TablePosition* position);
 
 // ---- Deleting lines --------------------------------------------------------------------------
+// Callers rely on: deleting the only line is logged as kTableRebuilt, not as kLineDeleted.
 u32 ox_tdel(TABH* table, u32 p, u32 n);  // n lines from p on, as far as there are; p, or 0
 void ox_tdelLastNoIdxUpd(TABH* table);
 i32 ox_tdelKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key_line,

@@ -4,6 +4,8 @@
 // them in physical slots numbered from 0, and the table's index maps the one to the other.
 #pragma once
 
+#include <cstddef>
+
 #include "platform/types.h"
 
 struct TsvLinear;  // linear_index.h
@@ -50,10 +52,11 @@ struct PageDirectory {
   u8 has_double_block;
   u16 page_shift;
   u16 page_mask;
+  u16 first_paged_slot;  // behind the first block and the double block
 
   u8** pages() { return reinterpret_cast<u8**>(this + 1); }
 };
-static_assert(sizeof(PageDirectory) == 16);
+static_assert(sizeof(PageDirectory) == 16 && sizeof(PageDirectory) % alignof(u8*) == 0);
 
 // What the delta manager knows of the type of a registered table's lines.
 struct DELTA_INFO {
@@ -82,6 +85,7 @@ struct TableExtension2 {
   void* user_data;
   u64 unused;
 };
+static_assert(offsetof(TableExtension2, registration) == sizeof(TABH*));
 
 struct TableExtension {
   u64 unused[2];

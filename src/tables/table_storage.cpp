@@ -1,35 +1,27 @@
 #include "tables/table_storage.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "tables/btree_index.h"
 #include "tables/hash_index.h"
 #include "tables/linear_index.h"
-#include "tables/runtime_error.h"
+#include "tables/raise.h"
 #include "tables/table_operations.h"
 #include "tables/tagged_storage.h"
-#include "text/formatted_text.h"
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/table_storage.cpp#1 $";
-constexpr VEM_UC kMemoryKind[] = u"Session memory";
 
 constexpr u32 kMaxLines = 0x7FFFFFFF;
 constexpr u32 kPageBytes = 8192;          // a page has at least these, a first block fewer
 constexpr u32 kCapacityToDouble = 16384;  // from this capacity on the directory grows evenly
 
-void* allocate(u64 bytes, u8 fill, void* old = nullptr) {
-  return rstg_alloc_tagged(old, 0, 253, kSourceId, bytes, fill);
-}
-
 // A record that a header gets when it is first needed.
 template <class Record>
 Record* make_record(const VEM_UC* function) {
-  void* memory = allocate(sizeof(Record), 0);
+  void* memory = allocate_tagged(sizeof(Record), 0);
   if (memory == nullptr) {
-    ox_zenukPar(1, u"%u", static_cast<u32>(sizeof(Record)));
-    ox_zenuk(function, u"SYSTEM_NO_ROLL", __LINE__, kSourceId);
+    OX_RAISE_AS(function, u"SYSTEM_NO_ROLL", sizeof(Record));
   }
   return static_cast<Record*>(memory);
 }
@@ -45,18 +37,15 @@ u64 directory_bytes(u32 slots) { return sizeof(PageDirectory) + u64{slots} * siz
 
 [[noreturn]] void raise_no_memory(TABH* table, const VEM_UC* function, const VEM_UC* error_id,
                                   u64 bytes) {
-  ox_zenukPar(1, u"%.30s", tables::table_name(table));
-  ox_zenukPar(2, u"%I64u", bytes);
-  ox_zenukPar(3, u"%s", kMemoryKind);
   ox_tclear(table);
-  ox_zenuk(function, error_id, __LINE__, kSourceId);
+  OX_RAISE_AS(function, error_id, tables::table_name(table), bytes, kSessionMemory);
 }
 
 void allocate_first_block(TABH* table) {
   TableBody* body = ox_tabhStoreInit(table);
   const u32 lines = table->first_block_lines;
   const u64 bytes = u64{lines} * table->line_width;
-  body->first_block = static_cast<u8*>(allocate(bytes, kRstgUnfilled));
+  body->first_block = static_cast<u8*>(allocate_tagged(bytes, kRstgUnfilled));
   if (body->first_block == nullptr) {
     raise_no_memory(table, u"tsvAllocOccursArea", u"TSV_TNEW_OCCURS_NO_ROLL_MEMORY", bytes);
   }
@@ -83,7 +72,9 @@ void grow_directory(TABH* table, u32 lines_needed) {
              .used = 0,
              .has_double_block = has_double_block,
              .page_shift = static_cast<u16>(shift),
-             .page_mask = static_cast<u16>((1 << shift) - 1)};
+             .page_mask = static_cast<u16>((1 << shift) - 1),
+             .first_paged_slot = static_cast<u16>(table->first_block_lines +
+                                                  (has_double_block ? double_block : 0))};
     if (has_double_block) capacity += double_block;
   }
   capacity += new_pages << shift;
@@ -95,7 +86,7 @@ void grow_directory(TABH* table, u32 lines_needed) {
   grown.slots += new_pages;
 
   const u64 bytes = directory_bytes(grown.slots);
-  void* memory = allocate(bytes, 0, body->directory);
+  void* memory = allocate_tagged(bytes, 0, body->directory);
   if (memory == nullptr) {
     raise_no_memory(table, u"tsvPageAdminResize", u"TSV_TNEW_BLOCKS_NO_ROLL_MEMORY", bytes);
   }
@@ -106,7 +97,7 @@ void grow_directory(TABH* table, u32 lines_needed) {
 
 // Puts a block of so many lines into the next free slot of the directory.
 bool add_block(TABH* table, u32 lines) {
-  void* block = allocate(u64{lines} * table->line_width, kRstgUnfilled);
+  void* block = allocate_tagged(u64{lines} * table->line_width, kRstgUnfilled);
   if (block == nullptr) return false;
   PageDirectory* directory = table->body->directory;
   directory->pages()[directory->used++] = static_cast<u8*>(block);
@@ -114,28 +105,22 @@ bool add_block(TABH* table, u32 lines) {
   return true;
 }
 
-// allocated: the lines that had memory before the attempt.
-void describe_missing_pages(const TABH* table, u32 allocated, u32 pages, u32 lines) {
-  ox_zenukPar(1, u"%.30s", tables::table_name(table));
-  ox_zenukPar(2, u"%u", table->line_width);
-  ox_zenukPar(3, u"%u", table->line_count);
-  ox_zenukPar(4, u"%u", allocated);
-  ox_zenukPar(5, u"%u", lines);
-  ox_zenukPar(6, u"%u", pages);
-  ox_zenukPar(7, u"%s", kMemoryKind);
+// line_count, allocated: the lines that there were, and that had memory, before the attempt.
+[[noreturn]] void raise_missing_pages(const TABH* table, u32 line_count, u32 allocated, u32 pages,
+                                      u32 lines) {
+  OX_RAISE_AS(u"tsvAllocPages", u"TSV_TNEW_PAGE_ALLOC_FAILED", tables::table_name(table),
+              table->line_width, line_count, allocated, lines, pages, kSessionMemory);
 }
 
 // Gives memory to slots of the directory, until the lines needed have it.
 void allocate_pages(TABH* table, u32 lines_needed) {
-  constexpr VEM_UC kFunction[] = u"tsvAllocPages";
-  constexpr VEM_UC kErrorId[] = u"TSV_TNEW_PAGE_ALLOC_FAILED";
   const TableBody* body = table->body;
+  const u32 line_count = table->line_count;
 
   const u32 double_block = 2 * table->first_block_lines;
   if (body->directory->used == 0 && body->directory->has_double_block &&
       !add_block(table, double_block)) {
-    describe_missing_pages(table, body->allocated_lines, 1, double_block);
-    ox_zenuk(kFunction, kErrorId, __LINE__, kSourceId);
+    raise_missing_pages(table, line_count, body->allocated_lines, 1, double_block);
   }
   const u32 allocated = body->allocated_lines;
   if (allocated >= lines_needed) return;
@@ -144,9 +129,8 @@ void allocate_pages(TABH* table, u32 lines_needed) {
   const u32 pages = ((lines_needed - allocated - 1) >> shift) + 1;
   for (u32 i = 0; i < pages; ++i) {
     if (add_block(table, 1 << shift)) continue;
-    describe_missing_pages(table, allocated, pages, pages << shift);
     ox_tclear(table);
-    ox_zenuk(kFunction, kErrorId, __LINE__, kSourceId);
+    raise_missing_pages(table, line_count, allocated, pages, pages << shift);
   }
 }
 
@@ -173,7 +157,7 @@ void free_index(TABH* table) {
 u32 ox_tInitFlat(TABH* table, u32 line_width, u32 expected_lines) {
   *table = {};
   if (line_width == 0) {
-    ox_zenuk(u"ox_tInitFlat", u"TSV_TNEW_ENTRY_ZERO_LENGTH", __LINE__, kSourceId);
+    OX_RAISE(u"TSV_TNEW_ENTRY_ZERO_LENGTH");
   }
   table->kind = kStandardTable;
   table->no_expected_lines = expected_lines == 0;
@@ -215,11 +199,7 @@ void ox_tabhExtFree(TABH* table) {
 
 void tsvAppendBody(TABH* table, u32 n) {
   if (u64{table->line_count} + n > kMaxLines) {
-    ox_zenukPar(1, u"%u", table->line_count);
-    ox_zenukPar(2, u"%u", n);
-    ox_zenukPar(3, u"%u", kMaxLines);
-    ox_zenukPar(4, u"%s", kMemoryKind);
-    ox_zenuk(u"tsvAppendBody", u"ITAB_TOO_MANY_LINES", __LINE__, kSourceId);
+    OX_RAISE(u"ITAB_TOO_MANY_LINES", table->line_count, n, kMaxLines, kSessionMemory);
   }
   const u32 lines = table->line_count + n;
   if (table->body == nullptr || table->body->capacity == 0) allocate_first_block(table);
@@ -325,18 +305,16 @@ void set_first_block_lines(TABH* table, u32 expected_lines) {
 
 const VEM_UC* table_name(const TABH* table) {
   static thread_local VEM_UC name[16];
-  sprintfU16(name, u"IT_%lu", table->number);
+  char text[16] = "IT_";  // without the formatter, which a lack of memory may keep from loading
+  std::to_chars(text + 3, std::end(text), table->number);
+  std::ranges::copy(text, name);
   return name;
 }
 
-void raise_missing_line(u32 line) {
-  ox_zenukPar(1, u"%u", line);
-  ox_zenuk(u"tsvLineAddr", u"TABLE_LINE_NOT_EXISTING", __LINE__, kSourceId);
-}
+void raise_missing_line(u32 line) { OX_RAISE_AS(u"tsvLineAddr", u"TABLE_LINE_NOT_EXISTING", line); }
 
 void raise_illegal_kind(const VEM_UC* function, u32 kind) {
-  ox_zenukPar(1, u"%u", kind);
-  ox_zenuk(function, u"RUNT_ILLEGAL_SWITCH", __LINE__, kSourceId);
+  OX_RAISE_AS(function, u"RUNT_ILLEGAL_SWITCH", kind);
 }
 
 }  // namespace tables

@@ -50,17 +50,14 @@ const VEM_UC* table_name(const TABH* table);  // "IT_" and its number; good unti
 // The address of a slot that has memory.
 inline u8* tsvLineAddr(const TABH* table, u32 slot) {
   const u64 width = table->line_width;
+  PageDirectory* directory = table->body->directory;
+  if (directory != nullptr && slot >= directory->first_paged_slot) [[likely]] {
+    const u32 rest = slot - directory->first_paged_slot;
+    const u32 page = directory->has_double_block + (rest >> directory->page_shift);
+    return directory->pages()[page] + (rest & u32{directory->page_mask}) * width;
+  }
   const u32 first = table->first_block_lines;
   if (slot < first) return table->body->first_block + slot * width;
-
-  PageDirectory* directory = table->body->directory;
   if (directory == nullptr) tables::raise_missing_line(slot + 1);
-  u8** page = directory->pages();
-  u32 rest = slot - first;
-  if (directory->has_double_block) {
-    if (rest < 2 * first) return *page + rest * width;
-    rest -= 2 * first;
-    ++page;
-  }
-  return page[rest >> directory->page_shift] + (rest & directory->page_mask) * width;
+  return directory->pages()[0] + (slot - first) * width;
 }

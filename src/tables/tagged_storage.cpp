@@ -1,17 +1,15 @@
 #include "tables/tagged_storage.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
-#include <vector>
+#include <new>
+#include <span>
 
-#include "base/named_locks.h"
-#include "tables/runtime_error.h"
+#include "platform/lock.h"
+#include "tables/raise.h"
 
 namespace {
-
-constexpr VEM_UC kSourceId[] = u"$Id: src/tables/tagged_storage.cpp#1 $";
 
 constexpr char kLive[] = "LIXO";
 constexpr char kFreed[] = "LOXO";
@@ -22,7 +20,7 @@ struct Block {
   char mark[4];
   u32 area;
   u32 tag;
-  u32 allocator;  // its number in allocators()
+  u32 allocator;  // its number in allocators
   u8* trailer;
   Block* next;  // the one allocated before this one
   Block* previous;
@@ -36,8 +34,7 @@ static_assert(kRstgMaxSize + kFrame == 0xFFFFFFFF);
 
 Block* block_of(void* data) { return static_cast<Block*>(data) - 1; }
 
-std::atomic<bool> initialised = false;
-ThrCSRec storage_lock;  // guards all that follows
+constinit platform::Lock storage_lock = {};  // guards all that follows
 
 Block* newest = nullptr;
 
@@ -58,16 +55,24 @@ void* runtime_allocator(void* block, u32 size) {
   return nullptr;
 }
 
-// Every allocator there has been, since each frees its own blocks. Lives to the process's end.
-std::vector<RstgAllocator>& allocators() {
-  static auto& list = *new std::vector<RstgAllocator>{runtime_allocator};
-  return list;
-}
+// Every allocator there has been, since each frees its own blocks. The list is never freed.
+RstgAllocator first_allocators[] = {runtime_allocator};
+constinit std::span<RstgAllocator> allocators = first_allocators;
 u32 current_allocator = 0;
 
-ThrCSRec& ready_lock() {
-  rstg_init();
-  return storage_lock;
+// false: it is a new one, and there is no memory to note it.
+bool choose_allocator(RstgAllocator allocator) {
+  const platform::LockGuard guard(storage_lock);
+  const std::size_t number = std::ranges::find(allocators, allocator) - allocators.begin();
+  if (number == allocators.size()) {
+    auto* const longer = new (std::nothrow) RstgAllocator[number + 1];
+    if (longer == nullptr) return false;
+    *std::ranges::copy(allocators, longer).out = allocator;
+    if (allocators.data() != first_allocators) delete[] allocators.data();
+    allocators = {longer, number + 1};
+  }
+  current_allocator = static_cast<u32>(number);
+  return true;
 }
 
 bool is_live(const Block* block) { return std::memcmp(block->mark, kLive, 4) == 0; }
@@ -86,8 +91,7 @@ bool check(const Block* block) {
 
 void check_size(u64 size, const VEM_UC* function) {
   if (size <= kRstgMaxSize) return;
-  ox_zenukPar(1, u"%I64u", size);
-  ox_zenuk(function, u"RSTG_GET_TOO_MUCH", __LINE__, kSourceId);
+  OX_RAISE_AS(function, u"RSTG_GET_TOO_MUCH", size);
 }
 
 void set_size(Block* block, u64 size) {
@@ -111,36 +115,23 @@ void release(Block* block) {
   blocks.add(-u64{1});
   bytes.add(-block->size());
   std::memcpy(block->mark, kFreed, 4);
-  allocators()[block->allocator](block, 0);
+  allocators[block->allocator](block, 0);
 }
 
 }  // namespace
 
-void rstg_init() {
-  if (initialised) return;
-  const int code = ThrCSInit(&storage_lock, nullptr);
-  if (code != THR_ERR_OK && code != THR_ERR_EXISTS && !initialised) {
-    ox_zenuk(u"rstg_init", u"RSTG_INIT", __LINE__, kSourceId);
-  }
-  initialised = true;
-}
-
-void rstg_exit() {
-  if (initialised) ThrCSDelete(&storage_lock);
-}
+// The lock needs no set-up, and holds as long as anyone can call.
+void rstg_init() {}
+void rstg_exit() {}
 
 void rstg_set_allocator(RstgAllocator allocator) {
   if (allocator == nullptr) allocator = runtime_allocator;
-  NamedLockGuard lock(ready_lock());
-  std::vector<RstgAllocator>& list = allocators();
-  const auto number = std::find(list.begin(), list.end(), allocator) - list.begin();
-  if (number == std::ssize(list)) list.push_back(allocator);
-  current_allocator = static_cast<u32>(number);
+  if (!choose_allocator(allocator)) OX_RAISE(u"SYSTEM_NO_ROLL", sizeof allocator);
 }
 
 RstgAllocator rstg_get_allocator() {
-  NamedLockGuard lock(ready_lock());
-  return current_allocator == 0 ? nullptr : allocators()[current_allocator];
+  const platform::LockGuard guard(storage_lock);
+  return current_allocator == 0 ? nullptr : allocators[current_allocator];
 }
 
 void rstg_reset_allocator() { rstg_set_allocator(nullptr); }
@@ -152,9 +143,9 @@ void* rstg_get(u32 area, u32 tag, const VEM_UC*, u64 size, u8 fill) {
   Block header = {};
   RstgAllocator allocate;
   {
-    NamedLockGuard lock(ready_lock());
+    const platform::LockGuard guard(storage_lock);
     header.allocator = current_allocator;
-    allocate = allocators()[current_allocator];
+    allocate = allocators[current_allocator];
   }
   void* memory = allocate(nullptr, static_cast<u32>(size + kFrame));
   if (memory == nullptr) return nullptr;
@@ -166,7 +157,7 @@ void* rstg_get(u32 area, u32 tag, const VEM_UC*, u64 size, u8 fill) {
   set_size(block, size);
   fill_from(block, 0, fill);
 
-  NamedLockGuard lock(storage_lock);
+  const platform::LockGuard guard(storage_lock);
   block->next = newest;
   if (newest != nullptr) newest->previous = block;
   newest = block;
@@ -178,11 +169,11 @@ void* rstg_get(u32 area, u32 tag, const VEM_UC*, u64 size, u8 fill) {
 void* rstg_realloc(u32, void* data, const VEM_UC*, u64 size, u8 fill) {
   check_size(size, u"rstg_realloc");
   {
-    NamedLockGuard lock(ready_lock());
+    const platform::LockGuard guard(storage_lock);
     Block* block = block_of(data);
     if (check(block)) {
       const u64 old_size = block->size();
-      const RstgAllocator reallocate = allocators()[block->allocator];
+      const RstgAllocator reallocate = allocators[block->allocator];
       void* memory = reallocate(block, static_cast<u32>(size + kFrame));
       if (memory == nullptr) return nullptr;
 
@@ -194,26 +185,26 @@ void* rstg_realloc(u32, void* data, const VEM_UC*, u64 size, u8 fill) {
       return block->data();
     }
   }
-  ox_zenuk(u"rstg_realloc", u"RSTG_REALLOC_ILLEGAL_ADDRESS", __LINE__, kSourceId);
+  OX_RAISE(u"RSTG_REALLOC_ILLEGAL_ADDRESS");
 }
 
 int rstg_free(u32 area_mask, void* data, u32 tag) {
   if (tag != kRstgOneBlock) return delst(area_mask, tag);
   if (data == nullptr) return 0;
   {
-    NamedLockGuard lock(ready_lock());
+    const platform::LockGuard guard(storage_lock);
     Block* block = block_of(data);
     if (check(block)) {
       release(block);
       return 0;
     }
   }
-  ox_zenuk(u"rstg_free", u"RSTG_FREE_ILLEGAL_ADDRESS", __LINE__, kSourceId);
+  OX_RAISE(u"RSTG_FREE_ILLEGAL_ADDRESS");
 }
 
 int delst(u32 area_mask, u32 tag) {
   {
-    NamedLockGuard lock(ready_lock());
+    const platform::LockGuard guard(storage_lock);
     Block* block = newest;
     while (block != nullptr && check(block)) {
       Block* next = block->next;
@@ -223,7 +214,7 @@ int delst(u32 area_mask, u32 tag) {
     }
     if (block == nullptr) return 0;
   }
-  ox_zenuk(u"delst", u"RSTG_FREE_DESTROYED", __LINE__, kSourceId);
+  OX_RAISE(u"RSTG_FREE_DESTROYED");
 }
 
 void* rstg_alloc_tagged(void* old, u32, u32, const VEM_UC* source, u64 size, u8 fill) {
@@ -244,7 +235,7 @@ void* rstg_realloc_fill(u32, void* old, u64 old_size, u64 new_size, u8 fill, con
 }
 
 int rstg_check(u32) {
-  NamedLockGuard lock(ready_lock());
+  const platform::LockGuard guard(storage_lock);
   for (const Block* block = newest; block != nullptr; block = block->next) {
     if (!is_intact(block)) return -1;
   }
@@ -252,7 +243,7 @@ int rstg_check(u32) {
 }
 
 int rstg_stat(u32* block_count, u32* byte_count, u32* highest_blocks, u32* highest_bytes) {
-  NamedLockGuard lock(storage_lock);
+  const platform::LockGuard guard(storage_lock);
   if (block_count != nullptr) *block_count = static_cast<u32>(blocks.now);
   if (byte_count != nullptr) *byte_count = static_cast<u32>(bytes.now);
   if (highest_blocks != nullptr) *highest_blocks = static_cast<u32>(blocks.highest);

@@ -14,8 +14,10 @@ constexpr u32 kRstgLibraryArea = 4;       // the area of all blocks of this libr
 constexpr u32 kRstgLibraryTag = 248;      // and their tag
 constexpr u32 kRstgOneBlock = 254;        // as the tag of a free: the block given
 constexpr u32 kRstgEveryTag = 255;        // as the tag of a free by tag: all blocks of the areas
-constexpr u8 kRstgUnfilled = 222;         // as a fill byte: leave new bytes as they come
 constexpr u64 kRstgMaxSize = 0xFFFFFFD6;  // a block with its frame must fit in 32 bits
+
+// Callers rely on: this fill byte is never written; it leaves new bytes as they come.
+constexpr u8 kRstgUnfilled = 222;
 
 // ---- The library's own calls ------------------------------------------------------------------
 // Allocates (old is null) or resizes a block; a resized block may move. New bytes are set to the
@@ -25,6 +27,11 @@ void* rstg_alloc_tagged(void* old, u32 reserved1, u32 reserved2, const VEM_UC* s
                         u8 fill);
 int rstg_free_tagged(void* data, u32 tag = kRstgOneBlock);
 u32 rstg_std_tag();
+
+// rstg_alloc_tagged without the arguments that nobody reads.
+inline void* allocate_tagged(u64 size, u8 fill, void* old = nullptr) {
+  return rstg_alloc_tagged(old, 0, 0, nullptr, size, fill);
+}
 
 // A block that is freed at the end of its scope, also when a runtime error unwinds the stack.
 struct FreeTagged {
@@ -46,14 +53,15 @@ int rstg_free(u32 area_mask, void* data, u32 tag);
 int delst(u32 area_mask, u32 tag);
 
 // ---- Inspection ---------------------------------------------------------------------------------
-int rstg_check(u32 area_mask);  // 0 when every block is intact, else -1; looks at all areas
+// 0 when every block is intact, else -1. Callers rely on: it looks at all areas, whatever the mask.
+int rstg_check(u32 area_mask);
 // Blocks and bytes in use, and the most there have been. Any of the four may be null.
 int rstg_stat(u32* blocks, u32* bytes, u32* highest_blocks, u32* highest_bytes);
 
 // ---- An allocator of the application ------------------------------------------------------------
 // Called as (null, size) to allocate, (block, size) to resize and (block, 0) to free. It must not
 // wait for a thread that uses the storage. Each block stays with the allocator that made it, so the
-// hook may change at any time.
+// hook may change at any time. Setting a new one without any memory left is a runtime error.
 using RstgAllocator = void* (*)(void* block, u32 size);
 void rstg_set_allocator(RstgAllocator allocator);
 RstgAllocator rstg_get_allocator();  // null: the C runtime serves

@@ -39,6 +39,15 @@ i32 rscpa7_u16_str_to_bytes_chk(char* output, const VEM_UC* string);
 i32 rscpa7_u16_to_bytes_chk(void* output, const VEM_UC* units, i32 n);
 
 // ---- EBCDIC ------------------------------------------------------------------------------------
+// The library has two tables. New code converts with this one: rscpc4_bytes_to_u16 and
+// rscpc4_u16_to_bytes.
+//
+//   table                      code page  control characters        used for
+//   rscpc4_ (here)             500        most keep their meaning   data of partners
+//   DpHexCharE2A, DpHexCharA2E 273        blanks, but tab and LF    the text column of hex dumps
+//
+// They agree on the letters A to Z, a to z and the digits, but not on [ ] { } \ @ ~ and umlauts.
+//
 // The code page holds the units U+0000 to U+00FF. Control characters without an EBCDIC byte of
 // their own, and the soft hyphen, become blanks in both directions.
 VEM_UC rscpc4_byte_to_u16(u8 ebcdic);

@@ -5,9 +5,10 @@
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
+#include <new>
 #include <string>
-#include <utility>
 
+#include "platform/end_process.h"
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
 #include "text/formatted_text.h"
@@ -23,11 +24,14 @@ constexpr std::size_t kMaxError = 512;
 constexpr std::size_t kMaxDigits = 128;
 
 std::FILE* open_stream(const VEM_UC* path, const VEM_UC* mode, std::FILE* old_stream,
-                       const char* function, int line) {
+                       const char* function, int line) try {
   std::FILE* stream =
       platform::open_file(system_path(path).c_str(), system_name(mode).c_str(), old_stream);
   if (stream != nullptr) nlsui_traceFile(path, fileno(stream), function, kFile, line);
   return stream;
+} catch (const std::bad_alloc&) {
+  errno = ENOMEM;
+  return nullptr;
 }
 
 int too_small(std::size_t n, const char* file, int line, const char* function,
@@ -37,19 +41,17 @@ int too_small(std::size_t n, const char* file, int line, const char* function,
   return static_cast<int>(n);
 }
 
-[[noreturn]] void end_process() { std::exit(-1); }
-
 VEM_UC* new_copy(const char* text) {
   constexpr char kFunction[] = "nlsui_alloc_wcsar";
   const std::size_t size = std::char_traits<char>::length(text) + 1;
   VEM_UC* copy = mallocU16(size);
   if (copy == nullptr) {
     u16aux_outOfMemory(kFunction, kFile, 2673);
-    end_process();
+    platform::end_process("no memory for the program's arguments");
   }
   if (Utf8ToU16Len(copy, text, size) < 0) {
     u16aux_invalidUtf8(copy, text, size, kFile, 2681, kFunction);
-    end_process();
+    platform::end_process("an argument of the program is not UTF-8");
   }
   return copy;
 }
@@ -64,21 +66,29 @@ std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream) {
   return open_stream(path, mode, stream, "freopenU", 366);
 }
 
-int openU(const VEM_UC* path, int flags, int permissions) {
+int openU(const VEM_UC* path, int flags, int permissions) try {
   const bool creates = flags & platform::OPEN_CREATE;
   const int descriptor =
       platform::open_descriptor(system_path(path).c_str(), flags, creates ? permissions : 0);
   if (descriptor >= 0) nlsui_traceFile(path, descriptor, "openU", kFile, 1932);
   return descriptor;
+} catch (const std::bad_alloc&) {
+  errno = ENOMEM;
+  return -1;
 }
 
 VEM_UC* strerrorU(int error) {
   thread_local VEM_UC text[kMaxError];
-  std::string message = platform::runtime_error_text(error);
-  if (message.empty()) message = "Unknown error";
-  const int length = nlsui_Utf8ToU16Chk(text, message.c_str(), kMaxError, kFile, 1217, "strerrorU",
-                                        "werror", "MAX_ERROR_LN");
+  std::string message;
+  try {
+    message = platform::runtime_error_text(error);
+  } catch (const std::bad_alloc&) {  // it stays unknown
+  }
+  const int length =
+      nlsui_Utf8ToU16Chk(text, message.empty() ? "Unknown error" : message.c_str(), kMaxError,
+                         kFile, 1217, "strerrorU", "werror", "MAX_ERROR_LN");
   if (length < 0) {
+    // Callers rely on: this text, with the 3 behind the number.
     snprintfU16(text, kMaxError, u"Could not convert error no. %d3 to wide characters", error);
   }
   text[kMaxError - 1] = 0;
@@ -90,30 +100,29 @@ void perrorU(const VEM_UC* text) {
   fprintfU16(stderr, u"%s: %s\n", text, strerrorU(error));
 }
 
-int gethostnameU(VEM_UC* name, int n) {
+int gethostnameU(VEM_UC* name, int n) try {
   std::string host;
   if (n <= 0 || !platform::own_host_name(&host)) return -1;
   const int length = nlsui_Utf8ToU16Chk(name, host.c_str(), static_cast<std::size_t>(n), kFile, 432,
                                         "gethostnameU", "wname", "length");
   return length < 0 || length == n ? -1 : 0;
+} catch (const std::bad_alloc&) {
+  errno = ENOMEM;
+  return -1;
 }
 
 VEM_UC* excvtU(double value, int digits, int* point, int* negative) {
   thread_local VEM_UC text[kMaxDigits];
   const int count = std::clamp<int>(digits, 0, kMaxDigits);
-  char number[kMaxDigits + 8];  // "d.ddde+xx"
-  const char* end = std::to_chars(number, std::end(number), std::fabs(value),
+  char number[kMaxDigits + 8] = {};  // "d.ddde+xx"
+  char* const end = std::to_chars(number, std::end(number) - 1, std::fabs(value),
                                   std::chars_format::scientific, std::max(count - 1, 0))
                         .ptr;
-  const char* exponent = std::find<const char*>(number, end, 'e');
-  std::string figures(std::as_const(number), exponent);
-  std::erase(figures, '.');
-  if (count == 0) figures.clear();
+  char* const exponent = std::find(number, end, 'e');
   *negative = std::signbit(value) ? 1 : 0;
-  *point =
-      value == 0 || exponent == end ? 0 : std::atoi(std::string(exponent + 1, end).c_str()) + 1;
-  nlsui_Utf8ToU16Chk(text, figures.c_str(), kMaxDigits, kFile, 3166, "excvtU", "wstring",
-                     "MAX_NDIGITS");
+  *point = value == 0 || exponent == end ? 0 : std::atoi(exponent + 1) + 1;
+  *(count == 0 ? number : std::remove(number, exponent, '.')) = '\0';
+  nlsui_Utf8ToU16Chk(text, number, kMaxDigits, kFile, 3166, "excvtU", "wstring", "MAX_NDIGITS");
   text[kMaxDigits - 1] = 0;
   return text;
 }
@@ -123,7 +132,7 @@ VEM_UC** nlsui_alloc_wcsar(int count, char** texts) {
   VEM_UC** copies = static_cast<VEM_UC**>(std::calloc(length + 1, sizeof(VEM_UC*)));
   if (copies == nullptr) {
     u16aux_outOfMemory("nlsui_alloc_wcsar", kFile, 2661);
-    end_process();
+    platform::end_process("no memory for the program's arguments");
   }
   std::transform(texts, texts + length, copies, new_copy);
   return copies;
@@ -165,13 +174,15 @@ void nlsui_invalidUtf8(VEM_UC* output, const char* input, std::size_t n, const c
 void nlsui_traceFile(const VEM_UC* path, int file_number, const char* function, const char* file,
                      int line) {
   if (unicode_message_level() < U16AUX_HIGH) return;
-  std::string low_bytes;
-  for (; *path != 0; path++) low_bytes += static_cast<char>(*path);
-  u16aux_fileTrace(low_bytes.c_str(), file_number, function, file, line);
+  char low_bytes[128] = {};  // of the end of the path, which is all that is shown
+  const VEM_UC* const end = path + strlenU16(path);
+  std::copy(end - std::min<std::size_t>(end - path, sizeof low_bytes - 1), end, low_bytes);
+  u16aux_fileTrace(low_bytes, file_number, function, file, line);
 }
 
 const void* nlsui_checkOddCast(const void* address, const char* file, int line) {
   if (reinterpret_cast<std::uintptr_t>(address) % 2 != 0) {
+    // Callers rely on: this spelling.
     std::fprintf(stderr, "WARNING: Casting an odd adress to VEM_UTF16*in file %s, line %d\n", file,
                  line);
   }

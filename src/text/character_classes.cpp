@@ -1,10 +1,12 @@
 #include "text/character_classes.h"
 
+#include <unicode/uvernum.h>
 #include <clocale>
 #include <cstdlib>
 #include <cwctype>
 #include <iterator>
 
+#include "platform/end_process.h"
 #include "platform/platform.h"
 #include "text/icu_libraries.h"
 #include "text/unicode_startup.h"
@@ -105,7 +107,7 @@ void trace_versions(void* const* base_functions) {
 
   u8 version[4];
   char text[20];
-  STARTUP_TRACE(STARTUP_MEDIUM, "Compiled with ICU version %s", ZOP_ICU_RELEASE);
+  STARTUP_TRACE(STARTUP_MEDIUM, "Compiled with ICU version %s", U_ICU_VERSION_SHORT);
   get_version(version);
   to_text(version, text);
   STARTUP_TRACE(STARTUP_MEDIUM, "Running with ICU version %s", text);
@@ -121,7 +123,7 @@ void fall_back() {
                   "Terminating.\n"
                   "   You may set the environment variable NLSUI_7BIT_FALLBACK to run the program\n"
                   "   without the ICU libraries in an emergency mode.");
-    std::exit(-1);
+    platform::end_process("the ICU libraries cannot be loaded");
   }
   STARTUP_TRACE(STARTUP_LOW, "Unicode ctype functions are replaced with wctype functions");
   STARTUP_TRACE(STARTUP_MEDIUM, "Locale is currently set to: %s", std::setlocale(LC_ALL, nullptr));

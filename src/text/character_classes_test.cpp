@@ -1,5 +1,6 @@
 #include "text/character_classes.h"
 
+#include <unicode/uvernum.h>
 #include <cstring>
 #include <filesystem>
 #include <string>
@@ -125,11 +126,11 @@ INSTANTIATE_TEST_SUITE_P(
 class IcuFolder : public testing::Test {
  protected:
   void SetUp() override {
-    void* installed = platform::open_library("libicuuc.so." ZOP_ICU_RELEASE);
+    void* installed = platform::open_library("libicuuc.so." U_ICU_VERSION_SHORT);
     ASSERT_NE(installed, nullptr);
     const std::filesystem::path file = platform::library_path(installed);
     platform::close_library(installed);
-    std::filesystem::create_symlink(file.parent_path(), folder_.path / ZOP_ICU_RELEASE);
+    std::filesystem::create_symlink(file.parent_path(), folder_.path / U_ICU_VERSION_SHORT);
     platform::services.open_library = open_paths_only;
   }
 

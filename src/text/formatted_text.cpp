@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <climits>
+#include <new>
 
 #include "formatter/format_engine.h"
 #include "text/formatter_library.h"
@@ -33,7 +34,7 @@ int vsprintfU16(VEM_UC* buffer, const VEM_UC* format, va_list arguments) {
   return format_to_buffer(buffer, kUnboundedBuffer, format, arguments);
 }
 
-int sprintfU16(VEM_UC* buffer, const VEM_UC* format, ...) {
+int unchecked::sprintfU16(VEM_UC* buffer, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vsprintfU16(buffer, format, arguments));
 }
 
@@ -41,11 +42,11 @@ int vswprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, va_list ar
   return format_to_buffer(buffer, n, format, arguments);
 }
 
-int swprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
+int unchecked::swprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vswprintfU16(buffer, n, format, arguments));
 }
 
-int snprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
+int unchecked::snprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int result = vswprintfU16(buffer, n, format, arguments);
@@ -55,7 +56,7 @@ int snprintfU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
   return -1;
 }
 
-int snprintfTruncU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
+int unchecked::snprintfTruncU16(VEM_UC* buffer, std::size_t n, const VEM_UC* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int result = vswprintfU16(buffer, n, format, arguments);
@@ -72,7 +73,7 @@ int vfprintfU16(std::FILE* stream, const VEM_UC* format, va_list arguments) {
                                                       arguments);
 }
 
-int fprintfU16(std::FILE* stream, const VEM_UC* format, ...) {
+int unchecked::fprintfU16(std::FILE* stream, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vfprintfU16(stream, format, arguments));
 }
 
@@ -80,7 +81,7 @@ int vprintfU16(const VEM_UC* format, va_list arguments) {
   return vfprintfU16(stdout, format, arguments);
 }
 
-int printfU16(const VEM_UC* format, ...) {
+int unchecked::printfU16(const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vfprintfU16(stdout, format, arguments));
 }
 
@@ -88,7 +89,7 @@ int vfscanfU16(std::FILE* stream, const VEM_UC* format, va_list arguments) {
   return scan_text(stream, nullptr, format, arguments);
 }
 
-int fscanfU16(std::FILE* stream, const VEM_UC* format, ...) {
+int unchecked::fscanfU16(std::FILE* stream, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vfscanfU16(stream, format, arguments));
 }
 
@@ -96,7 +97,7 @@ int vscanfU16(const VEM_UC* format, va_list arguments) {
   return vfscanfU16(stdin, format, arguments);
 }
 
-int scanfU16(const VEM_UC* format, ...) {
+int unchecked::scanfU16(const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vfscanfU16(stdin, format, arguments));
 }
 
@@ -108,19 +109,23 @@ int vsscanfU16(const VEM_UC* text, const VEM_UC* format, va_list arguments) {
   return scan_text(nullptr, text, format, arguments);
 }
 
-int sscanfU16(const VEM_UC* text, const VEM_UC* format, ...) {
+int unchecked::sscanfU16(const VEM_UC* text, const VEM_UC* format, ...) {
   CALL_WITH_ARGUMENTS(format, vsscanfU16(text, format, arguments));
 }
 
-int format_narrow_text(char* buffer, std::size_t n, const char* format, va_list arguments) {
+int format_narrow_text(char* buffer, std::size_t n, const char* format, va_list arguments) try {
   using Output = formatter::BufferOutput<char>;
   Output output(buffer, n != 0 ? n - 1 : 0);
   const char* offender = formatter::FormatRun<char, Output>(output, arguments).run(format);
   if (n != 0) buffer[std::min<u64>(output.total(), n - 1)] = '\0';
   return offender == nullptr && output.total() <= INT_MAX ? static_cast<int>(output.total()) : -1;
+} catch (const std::bad_alloc&) {
+  if (n != 0) buffer[0] = '\0';
+  errno = ENOMEM;
+  return -1;
 }
 
-int snprintfTerm(char* buffer, std::size_t n, const char* format, ...) {
+int unchecked::snprintfTerm(char* buffer, std::size_t n, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int result = format_narrow_text(buffer, n, format, arguments);
@@ -128,7 +133,7 @@ int snprintfTerm(char* buffer, std::size_t n, const char* format, ...) {
   return fits(result, n) ? result : -1;
 }
 
-int snprintfTrunc(char* buffer, std::size_t n, const char* format, ...) {
+int unchecked::snprintfTrunc(char* buffer, std::size_t n, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int result = format_narrow_text(buffer, n, format, arguments);

@@ -141,9 +141,9 @@ TEST(FormattedText, BoundedNarrowBuffers) {
 TEST(FormattedText, FaultyFormatKeepsItsRest) {
   VEM_UC buffer[40];
   testing::internal::CaptureStderr();
-  EXPECT_EQ(swprintfU16(buffer, 40, u"%d of %y, %s\n", 3, 4, u"x"), -1);
+  EXPECT_EQ(swprintfU16(buffer, 40, unchecked_format(u"%d of %y, %s\n"), 3, 4, u"x"), -1);
   EXPECT_EQ(std::u16string(buffer), u"3 of %y, %s\n");
-  EXPECT_EQ(swprintfU16(buffer, 40, u"50%"), -1);
+  EXPECT_EQ(swprintfU16(buffer, 40, unchecked_format(u"50%")), -1);
   EXPECT_EQ(std::u16string(buffer), u"50%");
   EXPECT_EQ(testing::internal::GetCapturedStderr().substr(0, 51),
             "Error in format string at or near 'y':\n%d of %y, %s");
@@ -194,7 +194,7 @@ TEST_F(FormattedStream, TextsMayLieAnywhere) {
 TEST_F(FormattedStream, TextsMayLieAtOddAddresses) {
   char bytes[64];
   const void* const odd = std::memcpy(bytes + 1, u"a name from a message", 44);
-  EXPECT_EQ(fprintfU16(file_, u"%s\u00E4", odd), 22);
+  EXPECT_EQ(fprintfU16(file_, unchecked_format(u"%s\u00E4"), odd), 22);
   EXPECT_EQ(content(), "a name from a message\xC3\xA4");
 }
 #endif
@@ -248,6 +248,28 @@ TEST(ScannedText, Numbers) {
   EXPECT_EQ(sscanfU16(u"1.5 -2.5e3", u"%f%lf", &f, &d), 2);
   EXPECT_EQ(f, 1.5F);
   EXPECT_EQ(d, -2500);
+}
+
+TEST(ScannedText, numbers_beyond_the_range_become_infinity_or_zero) {
+  const std::string zeros(400, '0');
+  const std::string texts[] = {"1e999",
+                               "-1e999",
+                               "1e-999",
+                               "-1e-999",
+                               "1e39",
+                               "5e-324",
+                               "1e99999999999999999999",
+                               "1e-99999999999999999999",
+                               "1" + zeros + "e-5",
+                               zeros + "." + zeros + "1e5"};
+  for (const std::string& text : texts) {
+    double wide = 1;
+    float narrow = 1;
+    EXPECT_EQ(sscanfU16(widened(text + " " + text).c_str(), u"%lf%f", &wide, &narrow), 2);
+    EXPECT_EQ(wide, std::strtod(text.c_str(), nullptr)) << text;
+    EXPECT_EQ(narrow, std::strtof(text.c_str(), nullptr)) << text;
+    EXPECT_EQ(std::signbit(wide), text[0] == '-') << text;
+  }
 }
 
 TEST(ScannedText, TextsAndSets) {

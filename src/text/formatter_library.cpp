@@ -1,7 +1,6 @@
 #include "text/formatter_library.h"
 
-#include <cstdlib>
-
+#include "platform/end_process.h"
 #include "platform/platform.h"
 #include "text/character_classes.h"
 #include "text/unicode_startup.h"
@@ -19,9 +18,9 @@ std::atomic<GetVersionFunction> get_version;
 std::atomic<SetTraceFunction> set_trace;
 std::atomic<bool> loaded;  // set once the functions above and the two slots are bound
 
-[[noreturn]] void end_process() {
+[[noreturn]] void give_up() {
   STARTUP_TRACE(STARTUP_LOW, "Terminating.");
-  std::exit(-1);
+  platform::end_process("the formatter library cannot be used");
 }
 
 // A function that the library lacks leaves its slot as it is.
@@ -45,7 +44,7 @@ void check_library(void* library) {
     }
   }
   STARTUP_TRACE(STARTUP_LOW, "%s cannot be used.", kFormatterFile);
-  end_process();
+  give_up();
 }
 
 // Answers the function that loading has put into the slot in place of the one that loads.
@@ -55,7 +54,7 @@ Function loaded_function(const std::atomic<Function>& slot, Function loader) {
   const Function function = slot;
   if (function != loader) return function;
   STARTUP_TRACE(STARTUP_LOW, "Fatal error when opening %s", kFormatterFile);
-  std::exit(-1);
+  platform::end_process("the formatter library lacks a function");
 }
 
 int load_and_format(std::FILE* stream, VEM_UC* buffer, const u64* capacity, const VEM_UC* format,
@@ -94,7 +93,7 @@ void* nlsui_openLibu16() {
 void nlsui_loadLibu16() {
   if (loaded) return;
   void* library = nlsui_openLibu16();
-  if (library == nullptr) end_process();
+  if (library == nullptr) give_up();
   check_library(library);
   bind(library, "vvfprintfU16", &vvfprintfU16);
   bind(library, "vvfscanfU16", &vvfscanfU16);

@@ -39,7 +39,7 @@ int format_number() {
 
 TEST(FormatterLibrary, EndsTheProcessWhenItIsMissing) {
   platform::services.open_library = [](const char*) -> void* { return nullptr; };
-  EXPECT_EQ(sscanfU16(nullptr, u"%d"), -1);  // does not need it
+  EXPECT_EQ(sscanfU16(nullptr, unchecked_format(u"%d")), -1);  // does not need it
   EXPECT_EXIT(format_number(), ExitedWithCode(255),
               "Could not open zizever16od71.so.*\n.*Terminating.");
 }
@@ -114,7 +114,7 @@ TEST(FormatterLibrary, TakesItsTraceLevelFromTheEnvironment) {
   }
   testing::internal::CaptureStderr();
   VEM_UC text[8];
-  EXPECT_EQ(snprintfU16(text, 8, u"%y"), -1);  // below the level of such reports
+  EXPECT_EQ(snprintfU16(text, 8, unchecked_format(u"%y")), -1);  // below the level of such reports
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 

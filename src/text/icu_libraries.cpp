@@ -1,7 +1,10 @@
 #include "text/icu_libraries.h"
 
+#include <unicode/uvernum.h>
+#include <cstdio>
+#include <cstring>
 #include <filesystem>
-#include <string>
+#include <new>
 
 #include "platform/platform.h"
 #include "text/unicode_startup.h"
@@ -9,13 +12,14 @@
 namespace {
 
 constexpr char kStartupModule[] = "nlsui_icu";
-constexpr IcuLibRecord kIcu = {ZOP_ICU_RELEASE, ZOP_ICU_RELEASE, "libicuuc.so." ZOP_ICU_RELEASE,
-                               "libicudata.so." ZOP_ICU_RELEASE, "libicui18n.so." ZOP_ICU_RELEASE};
+constexpr IcuLibRecord kIcu = {
+    U_ICU_VERSION_SHORT, U_ICU_VERSION_SHORT, "libicuuc.so." U_ICU_VERSION_SHORT,
+    "libicudata.so." U_ICU_VERSION_SHORT, "libicui18n.so." U_ICU_VERSION_SHORT};
 constexpr char kSearchPath[] = "LD_LIBRARY_PATH";  // what the system's search can be led by
 
 void* open_by_name(const char* library) {
-  const std::string what(library, std::string_view(library).find('.'));
-  STARTUP_TRACE_PARAGRAPH(STARTUP_MEDIUM, "Search for %s in environment path %s", what.c_str(),
+  const int stem = static_cast<int>(std::strcspn(library, "."));
+  STARTUP_TRACE_PARAGRAPH(STARTUP_MEDIUM, "Search for %.*s in environment path %s", stem, library,
                           kSearchPath);
   const char* path = platform::environment(kSearchPath);
   STARTUP_TRACE(STARTUP_HIGH, "%s is set to %s ", kSearchPath,
@@ -23,9 +27,11 @@ void* open_by_name(const char* library) {
   return nlsui_dlopen(library, "ICU");
 }
 
-bool is_there(const char* directory) {
+bool is_there(const char* directory) try {
   std::error_code error;
   return std::filesystem::exists(directory, error);
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 }  // namespace
@@ -95,10 +101,11 @@ void* open_icu_collation_library(const char* directory) {
 bool bind_icu_functions(void* library, const char* const* names, std::size_t count,
                         void** addresses) {
   for (std::size_t i = 0; i < count; i++) {
-    const std::string name = std::string(names[i]) + "_" + kIcu.version;
-    addresses[i] = nlsui_dlsym(library, name.c_str(), nullptr);
+    char name[96];
+    std::snprintf(name, sizeof name, "%s_%s", names[i], kIcu.version);
+    addresses[i] = nlsui_dlsym(library, name, nullptr);
     if (addresses[i] == nullptr) {
-      STARTUP_TRACE(STARTUP_LOW, "symbol load \"%s\" failed", name.c_str());
+      STARTUP_TRACE(STARTUP_LOW, "symbol load \"%s\" failed", name);
       STARTUP_TRACE(STARTUP_LOW, "Last error number: %d ", platform::last_system_error());
       return false;
     }

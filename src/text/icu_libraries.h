@@ -1,6 +1,6 @@
 // icu_libraries.h
-// Finds the installed ICU and binds functions of it, with start-up traces. The release is fixed
-// when the library is built: the files and all function names carry it.
+// Finds the installed ICU and binds functions of it, with start-up traces. The release is that
+// of the headers which the library was built with: the files and all function names carry it.
 #pragma once
 
 #include <cstddef>

@@ -2,20 +2,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <new>
 
 #include "platform/platform.h"
-#include "text/utf_converters.h"
+#include "text/utf8.h"
 
 std::string system_name(const VEM_UC* name) {
-  if (name == nullptr) return {};
-  const std::u16string_view text(name);
-  std::string result(3 * text.size(), '\0');  // a unit takes at most three bytes
-  const VEM_UC* in = text.data();
-  u8* const start = reinterpret_cast<u8*>(result.data());
-  u8* out = start;
-  if (rscpUtf16ToUtf8(&in, in + text.size(), &out, start + result.size()) != CONV_OK) return {};
-  result.resize(static_cast<std::size_t>(out - start));
-  return result;
+  return name != nullptr ? utf8_from_text(name).value_or("") : "";
 }
 
 std::string system_path(const VEM_UC* path) {
@@ -24,21 +17,7 @@ std::string system_path(const VEM_UC* path) {
   return result;
 }
 
-std::u16string text_from_system(std::string_view text) {
-  static constexpr VEM_UC kReplacement = 0xFFFD;
-  std::u16string result(text.size(), u'\0');  // a byte gives at most one unit
-  const u8* in = reinterpret_cast<const u8*>(text.data());
-  const u8* const end = in + text.size();
-  VEM_UC* out = result.data();
-  VEM_UC* const out_end = out + result.size();
-  // A form cut off by the end stops the converter; its first byte is replaced here.
-  while (rscpUtf8ToUtf16(&in, end, &out, out_end, &kReplacement, nullptr) != CONV_OK) {
-    *out++ = kReplacement;
-    in++;
-  }
-  result.resize(static_cast<std::size_t>(out - result.data()));
-  return result;
-}
+std::u16string text_from_system(std::string_view text) { return text_from_utf8(text); }
 
 namespace {
 
@@ -64,7 +43,9 @@ const VEM_UC* intern(std::u16string text) {
 
 }  // namespace
 
-const VEM_UC* environment_text(const VEM_UC* name) {
+const VEM_UC* environment_text(const VEM_UC* name) try {
   const char* value = platform::environment(system_name(name).c_str());
   return value == nullptr ? nullptr : intern(text_from_system(value));
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }

@@ -14,5 +14,6 @@ std::string system_path(const VEM_UC* path);  // the same, and every '\' becomes
 // Bytes that are not UTF-8 become U+FFFD.
 std::u16string text_from_system(std::string_view text);
 
-// The value of an environment variable, valid for good; null when it is not set.
+// The value of an environment variable, valid for good; null when it is not set, and without
+// memory.
 const VEM_UC* environment_text(const VEM_UC* name);

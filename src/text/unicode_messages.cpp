@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdarg>
 #include <cstdio>
 #include <cstring>
-#include <string>
 #include <string_view>
 
 #include "platform/platform.h"
@@ -48,24 +48,39 @@ void send(std::string_view text) {
   message_writer.load()(text.data(), text.length());
 }
 
-std::string first(const char* text, std::size_t length) { return {text, strnlen(text, length)}; }
+// A message in the making; what does not fit is cut.
+class Text {
+ public:
+  [[gnu::format(printf, 2, 3)]] Text& add(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text_ + length_, sizeof text_ - length_, format, arguments);
+    va_end(arguments);
+    length_ += std::strlen(text_ + length_);
+    return *this;
+  }
+  const char* c_str() const { return text_; }
+  std::size_t length() const { return length_; }
+
+ private:
+  char text_[kMaxMessage + sizeof kEndLine] = {};
+  std::size_t length_ = 0;
+};
 
 // One line of a dump: the hexadecimal values, filled up to a column, then the characters.
 struct DumpLine {
-  std::string values;
-  std::string characters;
+  Text values;
+  Text characters;
 
-  void add(const char* format, unsigned value, unsigned first_shown, unsigned last_shown) {
-    char hexadecimal[8];
-    std::snprintf(hexadecimal, sizeof hexadecimal, format, value);
-    values += hexadecimal;
-    characters += value >= first_shown && value <= last_shown ? static_cast<char>(value) : '.';
+  void add(int digits, unsigned value, unsigned first_shown, unsigned last_shown) {
+    values.add(" %0*x", digits, value);
+    characters.add("%c", value >= first_shown && value <= last_shown ? value : '.');
   }
 
-  void send_filled(std::size_t values_width, std::size_t characters_width) {
-    values.resize(values_width, ' ');
-    characters.resize(characters_width, ' ');
-    send(values + '|' + characters + '|');
+  void send_filled(int values_width, int characters_width) const {
+    Text line;
+    line.add("%-*s|%-*s|", values_width, values.c_str(), characters_width, characters.c_str());
+    send(line.c_str());
   }
 };
 
@@ -85,9 +100,10 @@ void u16aux_setLevel(UnicodeMessageWriter writer, int level) {
   const int old_level = message_level.exchange(level);
   if (writer != nullptr) message_writer = writer;
   if (old_level <= U16AUX_MEDIUM && level < U16AUX_LOW) return;
-  std::string text = "U16 trace level set to ";
+  Text text;
+  text.add("U16 trace level set to ");
   for (const auto& known : kLevels) {
-    if (known.level == level) text += known.name;
+    if (known.level == level) text.add("%s", known.name);
   }
   u16aux_message(text.c_str(), "u16_aux", 111, true);
 }
@@ -103,13 +119,13 @@ int unicode_level_named(const char* name, int otherwise) {
 }
 
 void u16aux_message(const char* text, const char* file, int line, bool end) {
-  const std::string header = "--- Unicode interface [" + first(file, 60) + " line " +
-                             std::to_string(line) +
-                             "] pid = " + std::to_string(platform::process_number()) + " :";
-  const std::size_t limit = end ? kMaxEndedMessage : kMaxMessage;
-  std::string message = header + '\n' + first(text, limit - std::min(limit, header.length()));
-  if (end) message.append("\n").append(kEndLine);
-  send(message);
+  Text message;
+  message.add("--- Unicode interface [%.60s line %d] pid = %u :", file, line,
+              platform::process_number());
+  const std::size_t room = (end ? kMaxEndedMessage : kMaxMessage) - message.length();
+  message.add("\n%.*s", static_cast<int>(room), text);
+  if (end) message.add("\n%s", kEndLine);
+  send(message.c_str());
 }
 
 void u16aux_endMessage() { send(kEndLine); }
@@ -118,7 +134,7 @@ void u16aux_dumpBytes(const void* bytes, std::size_t count) {
   const u8* next = static_cast<const u8*>(bytes);
   for (; count != 0;) {
     DumpLine line;
-    for (int i = 0; i < 16 && count != 0; i++, count--) line.add(" %02x", *next++, 0x21, 0x7E);
+    for (int i = 0; i < 16 && count != 0; i++, count--) line.add(2, *next++, 0x21, 0x7E);
     line.send_filled(49, 16);
   }
 }
@@ -126,7 +142,7 @@ void u16aux_dumpBytes(const void* bytes, std::size_t count) {
 void u16aux_dumpUnits(const VEM_UC* units, std::size_t count) {
   for (; count != 0;) {
     DumpLine line;
-    for (int i = 0; i < 8 && count != 0; i++, count--) line.add(" %04x", *units++, 0x20, 0x7F);
+    for (int i = 0; i < 8 && count != 0; i++, count--) line.add(4, *units++, 0x20, 0x7F);
     line.send_filled(42, 8);
   }
 }
@@ -134,22 +150,26 @@ void u16aux_dumpUnits(const VEM_UC* units, std::size_t count) {
 void u16aux_invalidUtf8(VEM_UC* /*output*/, const char* input, std::size_t n, const char* file,
                         int line, const char* function) {
   if (message_level == U16AUX_NONE) return;
-  std::u16string before;
+  VEM_UC last[kMostUnitsShown];  // of the units before the invalid form, in a ring
+  std::size_t count = 0;
+  const auto keep = [&](VEM_UC unit) { last[count++ % kMostUnitsShown] = unit; };
   Utf8Form form{};
   i32 character = 0;
-  while (before.length() < n) {
+  while (count < n) {
     character = decode_utf8([&] { return static_cast<u8>(*input++); }, &form);
     if (character <= 0) break;
-    if (character > 0xFFFF) before += high_surrogate(character);
-    before += character > 0xFFFF ? low_surrogate(character) : static_cast<VEM_UC>(character);
+    if (character > 0xFFFF) keep(high_surrogate(character));
+    keep(character > 0xFFFF ? low_surrogate(character) : static_cast<VEM_UC>(character));
   }
-  std::string body = first(function, 50) + " encountered invalid UTF-8";
+  if (count > kMostUnitsShown) std::rotate(last, last + count % kMostUnitsShown, std::end(last));
+  Text body;
+  body.add("%.50s encountered invalid UTF-8", function);
   if (character >= 0) {
-    body += " (but where?)";
+    body.add(" (but where?)");
     form.count = 0;
   }
   u16aux_message(body.c_str(), file, line, false);
-  dump_before_invalid(form, before.data(), before.length());
+  dump_before_invalid(form, last, std::min(count, kMostUnitsShown));
 }
 
 void report_invalid_read(const char* body, int line, const Utf8Form& form, const VEM_UC* units,
@@ -161,8 +181,9 @@ void report_invalid_read(const char* body, int line, const Utf8Form& form, const
 
 void u16aux_outOfMemory(const char* function, const char* file, int line) {
   if (message_level >= U16AUX_LOW) {
-    const std::string text = first(function, 64) + " : malloc : Out of memory.";
-    write_standard_error(text.data(), text.length());
+    Text text;
+    text.add("%.64s : malloc : Out of memory.", function);
+    write_standard_error(text.c_str(), text.length());
     u16aux_message(text.c_str(), file, line, true);
   }
   errno = ENOMEM;
@@ -171,8 +192,9 @@ void u16aux_outOfMemory(const char* function, const char* file, int line) {
 void u16aux_arrayTooSmall(const char* length_name, const char* function, const char* array,
                           const char* file, int line) {
   if (message_level < U16AUX_LOW) return;
-  const std::string text = "Function " + first(function, 64) + " :\nArray " + first(array, 32) +
-                           " length " + first(length_name, 32) + " is too small.";
+  Text text;
+  text.add("Function %.64s :\nArray %.32s length %.32s is too small.", function, array,
+           length_name);
   u16aux_message(text.c_str(), file, line, true);
 }
 
@@ -194,9 +216,9 @@ void u16aux_internalError(const char* file, int line) {
 void u16aux_formatError(const VEM_UC* format, VEM_UC offender, const char* file, int line) {
   constexpr std::size_t kLongestBody = 127;
   if (message_level < U16AUX_MEDIUM) return;
-  std::string text = "Error in format string at or near '";
-  text.append(1, static_cast<char>(offender)).append("':\n");
-  while (*format != 0 && text.length() < kLongestBody) text += static_cast<char>(*format++);
+  Text text;
+  text.add("Error in format string at or near '%c':\n", offender);
+  while (*format != 0 && text.length() < kLongestBody) text.add("%c", *format++);
   u16aux_message(text.c_str(), file, line, true);
 }
 
@@ -204,9 +226,9 @@ const VEM_UC* dbgAlignCheckStringU16(const VEM_UC* text) {
   thread_local bool reporting = false;  // the writer may check texts too
   if (reinterpret_cast<std::uintptr_t>(text) % 2 == 0 || reporting) return text;
   reporting = true;
-  const std::string message =
-      "dbgAlignCheckStringU16(): ERROR: The following string is unaligned:\n" +
-      first(reinterpret_cast<const char*>(text), 80);
+  Text message;
+  message.add("dbgAlignCheckStringU16(): ERROR: The following string is unaligned:\n%.80s",
+              reinterpret_cast<const char*>(text));
   u16aux_message(message.c_str(), "<unknown>", 0, true);
   reporting = false;
   return text;

@@ -1,7 +1,7 @@
 // unicode_messages.h
 // Messages about text that could not be converted, read or held. They are framed, name the place in
 // the code, and go through one writer; the developer trace cannot be used this far down. All keep
-// errno, except where stated.
+// errno, except where stated, and need no memory.
 #pragma once
 
 #include "platform/types.h"

@@ -7,6 +7,7 @@
 #include <new>
 #include <string>
 
+#include "platform/lasting.h"
 #include "platform/platform.h"
 #include "text/unicode_messages.h"
 
@@ -14,7 +15,7 @@ namespace {
 
 constexpr char kStartupModule[] = "nlsui_startup";
 constexpr std::size_t kMaxMessage = 1024;
-constexpr std::size_t kMessageColumns = 79;  // what follows the message begins in the next column
+constexpr int kMessageColumns = 79;  // what follows the message begins in the next column
 
 std::atomic<i32> trace_level = STARTUP_LOW;
 std::atomic<bool> trace_level_read = false;
@@ -22,25 +23,25 @@ std::atomic<bool> trace_level_read = false;
 // The file that takes the place of a closed standard error; null when it cannot be written.
 std::FILE* trace_file() {
   static std::FILE* const file = [] {
-    const std::string number = std::to_string(platform::process_number());
-    return platform::open_file(("nlsui_init_trc_file_" + number + ".trc").c_str(), "w");
+    char name[48];
+    std::snprintf(name, sizeof name, "nlsui_init_trc_file_%u.trc", platform::process_number());
+    return platform::open_file(name, "w");
   }();
   return file;
 }
 
-std::string formatted(const char* format, va_list arguments) {
+// Needs no memory: it may have to say that there is none.
+struct TraceLine {
   char message[kMaxMessage + 1];
-  std::vsnprintf(message, sizeof message, format, arguments);
-  return message;
-}
+  char text[kMaxMessage + 128];  // the message with its place
 
-std::string trace_line(std::string line, const char* module, int number) {
-  if (trace_level >= STARTUP_MEDIUM && line.size() < kMessageColumns) {
-    line.resize(kMessageColumns, ' ');
+  TraceLine(const char* module, int number, const char* format, va_list arguments) {
+    std::vsnprintf(message, sizeof message, format, arguments);
+    const int columns = trace_level >= STARTUP_MEDIUM ? kMessageColumns : 0;
+    std::snprintf(text, sizeof text, "%-*s [%.64s %d] pid = %u\n", columns, message, module, number,
+                  platform::process_number());
   }
-  return line + " [" + module + " " + std::to_string(number) +
-         "] pid = " + std::to_string(platform::process_number()) + "\n";
-}
+};
 
 // Once closed it counts as closed for good: the trace file may have got its descriptor.
 bool has_standard_error() {
@@ -49,18 +50,18 @@ bool has_standard_error() {
   return !closed;
 }
 
-void write_without_standard_error(i32 level, const std::string& message, const std::string& line) {
+void write_without_standard_error(i32 level, const TraceLine& line) {
   if (std::FILE* file = trace_file()) {
-    std::fwrite(line.data(), 1, line.size(), file);
+    std::fputs(line.text, file);
     std::fflush(file);
   }
   if (level == STARTUP_LOW) {
-    platform::log_event(platform::EVENT_ERROR, "VEM-UNICODE", message.c_str());
+    platform::log_event(platform::EVENT_ERROR, "VEM-UNICODE", line.message);
   }
 }
 
 bool path_changed = false;
-std::string old_path;
+platform::Lasting<std::string> old_path;
 
 }  // namespace
 
@@ -80,23 +81,22 @@ void write_startup_blank_line() { std::fputc('\n', stderr); }
 void write_startup_trace(i32 level, const char* module, int line, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const std::string message = formatted(format, arguments);
+  const TraceLine written(module, line, format, arguments);
   va_end(arguments);
 
-  const std::string text = trace_line(message, module, line);
   if (has_standard_error()) {
-    std::fwrite(text.data(), 1, text.size(), stderr);
+    std::fputs(written.text, stderr);
   } else {
-    write_without_standard_error(level, message, text);
+    write_without_standard_error(level, written);
   }
 }
 
 void nlsui_initMsg(i32 level, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const std::string message = formatted(format, arguments);
+  const TraceLine line(kStartupModule, __LINE__, format, arguments);
   va_end(arguments);
-  write_without_standard_error(level, message, trace_line(message, kStartupModule, __LINE__));
+  write_without_standard_error(level, line);
 }
 
 void* nlsui_dlopen(const char* path, const char* kind) {
@@ -105,9 +105,9 @@ void* nlsui_dlopen(const char* path, const char* kind) {
                   path, static_cast<int>(MAX_PATH_LN));
     return nullptr;
   }
-  std::string name = path;
-  std::replace(name.begin(), name.end(), '\\', '/');
-  void* library = platform::open_library(name.c_str());
+  char name[MAX_PATH_LN];
+  std::replace_copy(path, path + std::strlen(path) + 1, name, '\\', '/');
+  void* library = platform::open_library(name);
   if (library != nullptr) {
     STARTUP_TRACE(STARTUP_HIGH, "Library handle for %s: %p", path, library);
   } else {
@@ -136,15 +136,15 @@ int nlsui_dlclose(void* library) {
 }
 
 void nlsui_joinPath(const char* directory, const char* name, char* path) {
-  std::string joined = directory;  // it may lie in the buffer that is filled
-  if (joined.size() + std::strlen(name) + 2 > MAX_PATH_LN) {
-    STARTUP_TRACE(STARTUP_LOW, "Path %s\\%s exceeds MAX_PATH_LN", joined.c_str(), name);
+  std::size_t length = std::strlen(directory);
+  if (length + std::strlen(name) + 2 > MAX_PATH_LN) {
+    STARTUP_TRACE(STARTUP_LOW, "Path %s\\%s exceeds MAX_PATH_LN", directory, name);
     *path = '\0';
     return;
   }
-  if (!joined.empty() && joined.back() != '\\') joined += '\\';
-  joined += name;
-  std::memcpy(path, joined.c_str(), joined.size() + 1);
+  std::memmove(path, directory, length);  // it may lie in the buffer that is filled
+  if (length != 0 && path[length - 1] != '\\') path[length++] = '\\';
+  std::strcpy(path + length, name);
 }
 
 void nlsui_strcpy(char* destination, const char* source, std::size_t n) {
@@ -181,8 +181,8 @@ void nlsui_setPath(const char* directory) {
   const char* path = platform::environment("PATH");
   std::string new_path;
   try {
-    old_path = path != nullptr ? path : "";
-    new_path = path != nullptr ? directory + (";" + old_path) : directory;
+    *old_path = path != nullptr ? path : "";
+    new_path = path != nullptr ? directory + (";" + *old_path) : directory;
   } catch (const std::bad_alloc&) {
     STARTUP_TRACE(STARTUP_LOW, "Not enough memory to keep PATH, it will not be changed.");
     return;
@@ -193,7 +193,7 @@ void nlsui_setPath(const char* directory) {
 
 void nlsui_resetPath() {
   if (!path_changed) return;
-  platform::set_environment("PATH", old_path.c_str());
+  platform::set_environment("PATH", old_path->c_str());
   path_changed = false;
-  STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "Environment variable reset:  PATH=%s", old_path.c_str());
+  STARTUP_TRACE_PARAGRAPH(STARTUP_HIGH, "Environment variable reset:  PATH=%s", old_path->c_str());
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <string>
 
 #include "platform/error_numbers.h"
 #include "text/text16.h"
@@ -29,8 +28,9 @@ void report(const Reader& reader, std::FILE* stream, const Utf8Form& form, const
   if (reader.tells_file_number) {
     std::snprintf(number, sizeof number, " (fileno 0x%x)", static_cast<unsigned>(fileno(stream)));
   }
-  const std::string body = std::string("Invalid UTF-8 encountered by ") + reader.name + number;
-  report_invalid_read(body.c_str(), reader.line, form, units, count);
+  char body[96];
+  std::snprintf(body, sizeof body, "Invalid UTF-8 encountered by %s%s", reader.name, number);
+  report_invalid_read(body, reader.line, form, units, count);
 }
 
 // As decode_utf8. Errno 42 tells invalid input, and only that: the end clears an old one.

@@ -4,11 +4,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
-#include <memory>
 #include <new>
 #include <string_view>
 
-#include "base/threads.h"
+#include "platform/end_process.h"
 #include "text/checked_copy.h"
 #include "text/text16.h"
 #include "text/utf_converters.h"
@@ -68,26 +67,23 @@ i32 convert_overlapping(To* output, i32 size, u32* written, const From* text, st
 
 // ---- Scratch buffers ---------------------------------------------------------------------------
 
+// Plain data, so that a request stays harmless when the thread's objects have been destroyed.
 struct ScratchRing {
   struct Buffer {
-    std::unique_ptr<u8[]> bytes;
-    i32 capacity = 0;
+    u8* bytes;
+    i32 capacity;
   };
   Buffer buffers[40];
-  std::size_t next = 0;
+  std::size_t next;
 };
+constinit thread_local ScratchRing ring = {};
 
-ScratchRing& scratch_ring_of_thread() {
-  static ThrKey key = kNoKey;
-  [[maybe_unused]] static const int created =
-      ThrKeyGet(&key, [](void* ring) { delete static_cast<ScratchRing*>(ring); });
-  auto* ring = static_cast<ScratchRing*>(ThrKeyVarGet(&key));
-  if (ring == nullptr) {
-    ring = new ScratchRing;
-    ThrKeyVarSet(&key, ring);
+struct ScratchRingRelease {
+  ~ScratchRingRelease() {
+    for (const ScratchRing::Buffer& buffer : ring.buffers) delete[] buffer.bytes;
+    ring = {};
   }
-  return *ring;
-}
+};
 
 VEM_UC swapped(VEM_UC unit) { return static_cast<VEM_UC>(unit << 8 | unit >> 8); }
 
@@ -136,6 +132,11 @@ i32 rscpuc3_c2u(void*, VEM_UC** target, VEM_UC* target_end, const u8** source,
   return convert(target, target_end, source, source_end);
 }
 
+void rscpuc3_c2u_strict(void*, VEM_UC** target, VEM_UC* target_end, const u8** source,
+                        const u8* source_end) {
+  rscpUtf8ToUtf16(source, source_end, target, target_end, nullptr, nullptr);
+}
+
 i32 rscpuc3_u2c(void*, u8** target, u8* target_end, const VEM_UC** source,
                 const VEM_UC* source_end) {
   return convert(target, target_end, source, source_end);
@@ -167,19 +168,21 @@ i32 rscpuc3_u2c_pad(u8** target, u8* target_end, const VEM_UC** source, const VE
 // ---- 16-bit units ------------------------------------------------------------------------------
 
 void* rscpTmpBuf(i32 size) {
-  ScratchRing& ring = scratch_ring_of_thread();
+  thread_local const ScratchRingRelease at_thread_end;
   ScratchRing::Buffer& buffer = ring.buffers[ring.next];
   ring.next = (ring.next + 1) % std::size(ring.buffers);
   if (buffer.capacity < size) {
-    buffer.bytes.reset();
-    buffer.bytes.reset(new (std::nothrow) u8[count_of(size)]);
+    delete[] buffer.bytes;
+    buffer.bytes = new (std::nothrow) u8[count_of(size)];
     if (buffer.bytes == nullptr) rscpAbort();
     buffer.capacity = size;
   }
-  return buffer.bytes.get();
+  return buffer.bytes;
 }
 
-void rscpAbort() { std::abort(); }
+void rscpAbort() {
+  platform::end_process("a text conversion cannot go on", platform::Ending::kAbort);
+}
 
 void rscpStrCpyU16(VEM_UC* target, const VEM_UC* source) {
   memcpyU16(target, source, strlenU16(source) + 1);

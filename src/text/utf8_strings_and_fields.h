@@ -4,6 +4,7 @@
 // Results are those of utf_converters.h. To UTF-8 the conversion is strict and stops at an unpaired
 // surrogate; from UTF-8 invalid input becomes U+FFFD. Sizes are bytes for UTF-8 and units for
 // 16-bit text; the count of elements written is optional and leaves out the terminator.
+// New code takes utf8.h, which compares all conversions.
 #pragma once
 
 #include "platform/error_numbers.h"
@@ -38,6 +39,9 @@ i32 rscpuc3_c2u(void* unused, VEM_UC** target, VEM_UC* target_end, const u8** so
                 const u8* source_end);
 i32 rscpuc3_u2c(void* unused, u8** target, u8* target_end, const VEM_UC** source,
                 const VEM_UC* source_end);
+// Without a replacement: it stops at invalid input, which only the source position tells.
+void rscpuc3_c2u_strict(void* unused, VEM_UC** target, VEM_UC* target_end, const u8** source,
+                        const u8* source_end);
 // A plain copy: 32 when not all units fitted, else 0.
 i32 rscpuc3_u2u(void* unused, VEM_UC** target, VEM_UC* target_end, const VEM_UC** source,
                 const VEM_UC* source_end);

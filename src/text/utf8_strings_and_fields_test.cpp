@@ -155,6 +155,16 @@ TEST(Utf16CodePages, BringTextIntoNativeOrder) {
   }
 }
 
+TEST(Positions, TheStrictEntryStopsAtInvalidInput) {
+  const u8 bytes[] = {0xC3, 0xA4, 0x80, 'B'};
+  const u8* source = bytes;
+  VEM_UC units[4];
+  VEM_UC* target = units;
+  rscpuc3_c2u_strict(nullptr, &target, std::end(units), &source, std::end(bytes));
+  EXPECT_EQ(std::u16string(units, target), u"\u00E4");
+  EXPECT_EQ(source, bytes + 2);
+}
+
 TEST(ScratchBuffers, BelongToTheirThreadAndReturnAfter40Requests) {
   std::set<void*> buffers;
   const auto take_all = [&] {

@@ -1,7 +1,7 @@
 // utf8_units.h
-// UTF-8 the way the library's files hold it: every 16-bit unit is encoded by itself, in one to
-// three bytes, so that a surrogate pair becomes two three-byte forms. Reading takes this and plain
-// UTF-8 with its four-byte forms alike. (utf_converters.h has the strict converters.)
+// UTF-8 the way the library's files hold it. (utf8.h compares all conversions.)
+// Callers rely on: every 16-bit unit is encoded by itself, in one to three bytes, so that a
+// surrogate pair becomes two three-byte forms. Reading takes this and four-byte forms alike.
 #pragma once
 
 #include <cstring>

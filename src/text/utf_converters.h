@@ -7,8 +7,8 @@
 // it stopped (ConverterResult in platform/error_numbers.h); the source is then at the first element
 // not converted, and nothing of that character has been written.
 //
-// UTF-8 is read and written in forms of up to six bytes. Overlong forms and surrogates in three
-// bytes are accepted and give their value.
+// Callers rely on: UTF-8 is read and written in forms of up to six bytes. Overlong forms and
+// surrogates in three bytes are accepted and give their value. utf8.h compares all conversions.
 #pragma once
 
 #include "platform/error_numbers.h"

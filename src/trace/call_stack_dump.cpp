@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <exception>
 #include <iterator>
+#include <new>
+#include <optional>
 #include <utility>
 
 #include "base/continuous_local_time.h"
@@ -26,7 +28,7 @@ struct RegisteredThread {
 struct RegisteredException {
   u32 code;
   u32 thread_number;
-  std::vector<platform::StackFrame> stack;
+  const std::vector<platform::StackFrame>* stack;  // null: there was no memory for it
 };
 
 // All of it lives as long as the process and is guarded by the trace lock.
@@ -34,7 +36,7 @@ RegisteredThread threads[100];
 u32 thread_count = 0;
 u32 registered_process = 0;
 bool dump_all_threads = false;
-RegisteredException* exception = nullptr;
+std::optional<RegisteredException> exception;
 std::FILE* output = nullptr;
 
 enum UnloadMode : u32 {
@@ -53,7 +55,7 @@ constexpr ExceptionName kExceptionNames[] = {
     {0x40010005, u"Control/C"},
     {0x40000005, u"VDM event"},
     {0xC000001D, u"Illegal instruction"},
-    {0xC0000094, u"Devide by zero"},
+    {0xC0000094, u"Devide by zero"},  // Callers rely on: this spelling
     {0xC0000096, u"Privileged instruction"},
     {0xC00000FD, u"Stack overflow"},
     {0xC0000194, u"Possible deadlock"},
@@ -73,15 +75,8 @@ bool is_set_to(const VEM_UC* setting, const VEM_UC* value) {
   return setting != nullptr && strcasecmpU16(setting, value) == 0;
 }
 
-void StkDbgPrint(const VEM_UC* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  vfprintfU16(output != nullptr ? output : stdout, format, arguments);
-  va_end(arguments);
-}
-
 void print_header() {
-  if (exception != nullptr) {
+  if (exception.has_value()) {
     StkDbgPrint(u"Application exception occurred:\n");
     StkDbgPrint(u"Exception : %08lx (%s)\n", exception->code, StkDbgExceptionName(exception->code));
   } else {
@@ -137,6 +132,10 @@ int StkDbgSetProcess(u32 process_number, void*) {
 }
 
 int StkDbgAddThread(u32 thread_number, void* thread) {
+  return StkDbgAddThreadRec(thread_number, thread);
+}
+
+int StkDbgAddThreadRec(u32 thread_number, void* thread) {
   const trace::LockGuard lock;
   RegisteredThread* end = threads + thread_count;
   if (std::any_of(threads, end, [=](auto& known) { return known.number == thread_number; })) {
@@ -160,8 +159,12 @@ int StkDbgSetOptions(u32 all_threads, u32, u32, u32) {
 int StkDbgSetException(const StkDbgException* met) {
   if (met == nullptr) return 1;
   const trace::LockGuard lock;
-  delete std::exchange(exception, new RegisteredException{met->code, platform::thread_number(),
-                                                          platform::call_stack()});
+  if (exception.has_value()) delete exception->stack;
+  exception = {met->code, platform::thread_number(), nullptr};
+  try {
+    exception->stack = new std::vector(platform::call_stack());
+  } catch (const std::bad_alloc&) {  // the dump names the exception all the same
+  }
   return 1;
 }
 
@@ -174,14 +177,31 @@ const VEM_UC* StkDbgExceptionName(u32 code) {
 int StkDbgRunFilter(void (*routine)(), const StkDbgException* met) {
   if (is_set_to(environment_text(u"VEM_DEBUG_IGNORE"), u"YES")) return 0;
   StkDbgSetException(met);
-  routine();
+  try {
+    routine();
+  } catch (const std::exception&) {
+    StkDbgFilter();
+  }
   return 0;
+}
+
+int StkDbgFilter() {
+  StkDbgPrint(u"Error: Exception has been raised in a Exception handling\n");
+  return 1;
 }
 
 // ---- The dump --------------------------------------------------------------------------------
 void StkDbgSetOutput(std::FILE* stream) {
   const trace::LockGuard lock;
   output = stream;
+}
+
+void stack_dump_print_unchecked(const VEM_UC* format, ...) {
+  const trace::LockGuard lock;
+  va_list arguments;
+  va_start(arguments, format);
+  vfprintfU16(output != nullptr ? output : stdout, format, arguments);
+  va_end(arguments);
 }
 
 int StkDbgDump() {
@@ -191,7 +211,7 @@ int StkDbgDump() {
     StkDbgPrintDump();
     StkDbgCleanup();
   } catch (const std::exception&) {  // the dump may be about a shortage of memory
-    StkDbgPrint(u"Error: Exception has been raised in a Exception handling\n");
+    StkDbgFilter();
   }
   std::fflush(output != nullptr ? output : stdout);
   return 0;
@@ -218,7 +238,7 @@ int StkDbgCleanup() {
 void StkDbgMarkFault() {
   const trace::LockGuard lock;
   for (RegisteredThread& thread : threads) {
-    thread.at_fault = exception != nullptr && exception->thread_number == thread.number;
+    thread.at_fault = exception.has_value() && exception->thread_number == thread.number;
   }
 }
 
@@ -262,7 +282,8 @@ void StkDbgPrintBuild() {
 bool StkDbgGetContext(u32 thread, std::vector<platform::StackFrame>* stack) {
   const trace::LockGuard lock;
   if (threads[thread].at_fault) {
-    *stack = exception->stack;
+    stack->clear();
+    if (exception->stack != nullptr) *stack = *exception->stack;
   } else if (threads[thread].number == platform::thread_number()) {
     *stack = platform::call_stack();
   } else {
@@ -294,6 +315,13 @@ std::u16string StkDbgProgramDir() {
   const std::string path = platform::program_path();
   return text_from_system(path.substr(0, path.rfind('/') + 1));
 }
+
+std::u16string StkDbgSymbolPath() {
+  const VEM_UC* more = environment_text(u"_NT_SYMBOL_PATH");
+  return StkDbgProgramDir() + u';' + (more != nullptr ? more : u"%_NT_SYMBOL_PATH%");
+}
+
+u64 StkDbgModuleBase(u64 address) { return platform::module_base(address); }
 
 void StkDbgRegValue(const VEM_UC* key, const VEM_UC* name, std::u16string* text) {
   text->clear();

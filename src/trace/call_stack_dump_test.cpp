@@ -58,4 +58,22 @@ TEST_F(CallStackDumpTest, shows_an_exception_where_it_was_met) {
   EXPECT_THAT(text, HasSubstr("*----> (FAULT) Stack Back Trace <----*\n"));
 }
 
+TEST_F(CallStackDumpTest, a_routine_that_fails_itself_is_given_up) {
+  StkDbgSetOutput(file.stream);
+  EXPECT_EQ(StkDbgRunFilter([] { throw std::bad_alloc(); }, nullptr), 0);
+  EXPECT_EQ(file.written(), "Error: Exception has been raised in a Exception handling\n");
+}
+
+TEST_F(CallStackDumpTest, tells_where_code_and_symbols_lie) {
+  const u64 base = StkDbgModuleBase(reinterpret_cast<u64>(&StkDbgDump));
+  ASSERT_NE(base, 0u);
+  EXPECT_EQ(std::string(reinterpret_cast<const char*>(base), 4), "\177ELF");
+  EXPECT_EQ(StkDbgModuleBase(reinterpret_cast<u64>(&base)), 0u);
+
+  platform::set_environment("_NT_SYMBOL_PATH", nullptr);
+  EXPECT_EQ(StkDbgSymbolPath(), StkDbgProgramDir() + u";%_NT_SYMBOL_PATH%");
+  platform::set_environment("_NT_SYMBOL_PATH", "symbols");
+  EXPECT_EQ(StkDbgSymbolPath(), StkDbgProgramDir() + u";symbols");
+}
+
 }  // namespace

@@ -1,7 +1,9 @@
 #include "trace/error_record.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <new>
+#include <utility>
 
 #include "base/release.h"
 #include "base/threads.h"
@@ -18,7 +20,6 @@ using namespace std::literals;
 namespace {
 
 constexpr VEM_UC kTraceModule[] = u"errinfo";
-constexpr u16string_view kPartSeparator = u"::::";  // between texts that are formatted in one go
 constexpr std::size_t kMaxErrnoText = 127;
 
 const VEM_UC* or_empty(const VEM_UC* text) { return text != nullptr ? text : u""; }
@@ -32,24 +33,22 @@ u16string format_text(const VEM_UC* format, va_list arguments) {
   VEM_UC text[kRoom + 1] = {};
   va_list copy;
   va_copy(copy, arguments);
-  vswprintfU16(text, kRoom, format, copy);
+  const int outer_error = std::exchange(errno, 0);
+  const int length = vswprintfU16(text, kRoom, format, copy);
   va_end(copy);
+  if (std::exchange(errno, outer_error) == ENOMEM && length < 0) throw std::bad_alloc();
   return text;
 }
 
-u16string format_text_with(const VEM_UC* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  u16string text = format_text(format, arguments);
-  va_end(arguments);
+u16string decimal(i64 value) {
+  VEM_UC text[24];
+  sprintfU16(text, u"%I64d", value);
   return text;
 }
-
-u16string decimal(i32 value) { return format_text_with(u"%d", value); }
 u16string decimal_or_empty(i32 value) { return value != 0 ? decimal(value) : u16string(); }
 
-u16string errno_text(i32 error_number) {
-  return u16string(NTErrorText(static_cast<u32>(error_number))).substr(0, kMaxErrnoText);
+u16string_view errno_text(i32 error_number) {
+  return u16string_view(NTErrorText(static_cast<u32>(error_number))).substr(0, kMaxErrnoText);
 }
 
 u16string local_time_text() {
@@ -68,39 +67,64 @@ u16string_view base_name(u16string_view path) { return path.substr(path.find_las
 // ---- Formats with a message number -----------------------------------------------------------
 
 // u"(12345)no file %s" has the message number 12345; most formats have none.
-struct MessageFormat {
+struct Message {
   u16string number;
-  const VEM_UC* format;
-
-  MessageFormat(const VEM_UC* text, i32 number_length) : format(or_empty(text)) {
-    const auto length = static_cast<std::size_t>(number_length);
-    const u16string_view view = format;
-    if (view.size() < length + 2 || view.front() != u'(' || view[length + 1] != u')') return;
-    number = view.substr(1, length);
-    format += length + 2;
-  }
-
-  u16string specifications() const {
-    u16string result;
-    ErrGetVargFmt(&result, format);
-    return result;
-  }
+  u16string text;
+  u16string vargs;  // the arguments by themselves; only beside a number
 };
 
-struct TextPair {
-  u16string error;
-  u16string detail;
-};
-
-// Formats two texts that share one argument list.
-TextPair format_pair(const u16string& error, const u16string& detail, va_list arguments) {
-  u16string both = error;
-  both.append(kPartSeparator).append(detail);
-  both = format_text(both.c_str(), arguments);
-  const std::size_t end = both.find(kPartSeparator);
-  if (end == both.npos) return {both, {}};
-  return {both.substr(0, end), both.substr(end + kPartSeparator.size())};
+// Answers the number in front of a format, which moves behind it.
+u16string take_message_number(const VEM_UC** format, i32 number_length) {
+  const auto length = static_cast<std::size_t>(number_length);
+  const u16string_view view = *format;
+  if (view.size() < length + 2 || view.front() != u'(' || view[length + 1] != u')') return {};
+  *format += length + 2;
+  return u16string(view.substr(1, length));
 }
+
+// Formats messages that share one argument list, each with the arguments that the last one left.
+class MessageFormatter {
+ public:
+  MessageFormatter(const ErrThrBlk& block, va_list arguments)
+      : number_length_(block.message_number_length) {
+    va_copy(arguments_, arguments);
+  }
+  ~MessageFormatter() { va_end(arguments_); }
+  MessageFormatter(const MessageFormatter&) = delete;
+  MessageFormatter& operator=(const MessageFormatter&) = delete;
+
+  Message next(const VEM_UC* format) {
+    format = or_empty(format);
+    u16string number = take_message_number(&format, number_length_);
+    if (!in_step_) return {number, format, {}};
+    Message message = {number, format_text(format, arguments_), {}};
+    if (!number.empty()) {
+      u16string specifications;
+      if (ErrGetVargFmt(&specifications, format) != ERR_OK) throw std::bad_alloc();
+      message.vargs = format_text(specifications.c_str(), arguments_);
+    }
+    in_step_ = formatter::for_each_printed(format, [this](formatter::Kind kind) { skip(kind); });
+    return message;
+  }
+
+ private:
+  void skip(formatter::Kind kind) {
+    if (kind == formatter::Kind::kInt32) {
+      va_arg(arguments_, i32);
+    } else if (kind == formatter::Kind::kInt64) {
+      va_arg(arguments_, i64);
+    } else if (kind == formatter::Kind::kDouble) {
+      va_arg(arguments_, double);
+    } else {
+      va_arg(arguments_, const void*);
+    }
+  }
+
+  const i32 number_length_;
+  va_list arguments_;
+  bool in_step_ =
+      true;  // false behind a format that cannot be followed: later ones stay as they are
+};
 
 // ---- Building a record -----------------------------------------------------------------------
 
@@ -120,12 +144,12 @@ void log_system_error(const u16string (&fields)[ERR_FIELDS], i32 line, i32 error
   const VEM_UC* system_call = fields[ERR_FLD_SYSTEM_CALL].c_str();
   const VEM_UC* module = fields[ERR_FLD_MODULE].c_str();
 
-  u16string text = format_text_with(u"***LOG %s=> %s: %s ", kLogId, detail, system_call);
   if (error_number != 0) {
-    text += format_text_with(u"(%d: %s) ", error_number, fields[ERR_FLD_ERRNO_TEXT].c_str());
+    TRACE(1, u"***LOG %s=> %s: %s (%d: %s) [%s %d]\n", kLogId, detail, system_call, error_number,
+          fields[ERR_FLD_ERRNO_TEXT].c_str(), module, line);
+  } else {
+    TRACE(1, u"***LOG %s=> %s: %s [%s %d]\n", kLogId, detail, system_call, module, line);
   }
-  text += format_text_with(u"[%s %d]\n", module, line);
-  TRACE(1, u"%s", text.c_str());
 
   trace::LocationBracket bracket(base_name(module).data(), line);
   DpSysLog(kLogId, detail, system_call, u"%14.14s%3d", system_call, error_number);
@@ -156,52 +180,46 @@ int set_formatted(const VEM_UC* component, i32 version, const VEM_UC* module, i3
                   va_list arguments) try {
   const ErrThrBlk* block = ErrIGetThrBlk();
   if (block == nullptr) return ERR_NO_MEMORY;
-  const MessageFormat error_format(error, block->message_number_length);
-  const MessageFormat detail_format(detail, block->message_number_length);
-
-  const TextPair text = format_pair(error_format.format, detail_format.format, arguments);
-  TextPair vargs;
-  if (!error_format.number.empty() || !detail_format.number.empty()) {
-    vargs = format_pair(error_format.specifications(), detail_format.specifications(), arguments);
-  }
-  if (error_format.number.empty()) vargs.error.clear();
-  if (detail_format.number.empty()) vargs.detail.clear();
-  return ErrISetSys(component, version, module, line, call.log, text.error.c_str(), rc,
-                    text.detail.c_str(), call.name, call.error_number, error_format.number.c_str(),
-                    vargs.error.c_str(), detail_format.number.c_str(), vargs.detail.c_str());
+  MessageFormatter messages(*block, arguments);
+  const Message what = messages.next(error);
+  const Message more = messages.next(detail);
+  return ErrISetSys(component, version, module, line, call.log, what.text.c_str(), rc,
+                    more.text.c_str(), call.name, call.error_number, what.number.c_str(),
+                    what.vargs.c_str(), more.number.c_str(), more.vargs.c_str());
 } catch (const std::bad_alloc&) {
   return ERR_NO_MEMORY;
 }
 
 // ---- Replacing a field -----------------------------------------------------------------------
 
-int replace_field(ErrThrBlk* block, i32 position, const u16string& value) {
+// Needs no memory, so that fields which belong together change together. The value may lie in the
+// record.
+int replace_field(ErrThrBlk* block, i32 position, u16string_view value) {
   const RecordFields fields = split_record(block->content());
   if (fields.count < ERR_FIELDS) return ERR_INCOMPLETE;
 
-  const auto start = static_cast<std::size_t>(fields.text[position] - block->record);
-  u16string record(block->content());
-  record.replace(start, u16string_view(fields.text[position]).size(), value);
-  if (record.size() > ERR_MAX_LENGTH) {
+  const u16string_view old = fields.text[position];
+  if (block->length - old.size() + value.size() > ERR_MAX_LENGTH) {
     TRACE_ERROR(u"ErrReplace: error info too large");
     return ERR_TOO_LARGE;
   }
-  std::copy(record.begin(), record.end(), block->record);
-  block->length = static_cast<u32>(record.size());
+  const auto start = static_cast<std::size_t>(old.data() - block->record);
+  VEM_UC tail[ERR_MAX_LENGTH];
+  std::size_t length = value.copy(tail, value.size());
+  length += block->content().copy(tail + length, block->length, start + old.size());
+  std::copy_n(tail, length, block->record + start);
+  block->length = static_cast<u32>(start + length);
   return ERR_OK;
 }
 
 // ERROR and DETAIL bring their message number and its arguments along.
 int replace_message(ErrThrBlk* block, i32 position, const VEM_UC* format, va_list arguments) {
-  const MessageFormat message(format, block->message_number_length);
-  u16string vargs;
-  if (!message.number.empty()) vargs = format_text(message.specifications().c_str(), arguments);
-
+  const Message message = MessageFormatter(*block, arguments).next(format);
   const i32 number_position =
       position == ERR_FLD_ERROR ? ERR_FLD_ERROR_MSG_NO : ERR_FLD_DETAIL_MSG_NO;
-  int rc = replace_field(block, position, format_text(message.format, arguments));
+  int rc = replace_field(block, position, message.text);
   if (rc == ERR_OK) rc = replace_field(block, number_position, message.number);
-  if (rc == ERR_OK) rc = replace_field(block, number_position + 1, vargs);
+  if (rc == ERR_OK) rc = replace_field(block, number_position + 1, message.vargs);
   return rc;
 }
 
@@ -267,8 +285,8 @@ int set_location(const VEM_UC* format, va_list arguments) try {
 
 // ---- Setting ---------------------------------------------------------------------------------
 
-int ErrSet(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
-           const VEM_UC* error, i32 rc, const VEM_UC* detail, ...) {
+int unchecked::ErrSet(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
+                      const VEM_UC* error, i32 rc, const VEM_UC* detail, ...) {
   va_list arguments;
   va_start(arguments, detail);
   const int result =
@@ -277,9 +295,9 @@ int ErrSet(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
   return result;
 }
 
-int ErrSetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line, u8 log,
-              const VEM_UC* error, i32 rc, const VEM_UC* detail, const VEM_UC* system_call,
-              i32 error_number, ...) {
+int unchecked::ErrSetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
+                         u8 log, const VEM_UC* error, i32 rc, const VEM_UC* detail,
+                         const VEM_UC* system_call, i32 error_number, ...) {
   va_list arguments;
   va_start(arguments, error_number);
   const int result = set_formatted(component, version, module, line, error, rc, detail,
@@ -310,8 +328,8 @@ int ErrISetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 l
       local_time_text(),
       or_empty(system_call),
       decimal_or_empty(error_number),
-      errno_text(error_number),
-      format_text_with(u"%u", block->counter),
+      u16string(errno_text(error_number)),
+      decimal(block->counter),
       block->location,
       or_empty(error_msg_no),
       or_empty(error_vargs),
@@ -326,7 +344,7 @@ int ErrISetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 l
   return ERR_NO_MEMORY;
 }
 
-int ErrReplace(i32 position, ...) {
+int unchecked::ErrReplace(i32 position, ...) {
   va_list arguments;
   va_start(arguments, position);
   const int rc = replace(position, arguments);
@@ -334,7 +352,7 @@ int ErrReplace(i32 position, ...) {
   return rc;
 }
 
-int ErrSetLocation(const VEM_UC* format, ...) {
+int unchecked::ErrSetLocation(const VEM_UC* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   const int rc = set_location(format, arguments);

@@ -53,17 +53,35 @@ constexpr i32 ERR_FIELDS = 21;
 constexpr u32 ERR_MAX_LENGTH = 500;  // units of a record, each field's terminator included
 
 // ---- Setting ---------------------------------------------------------------------------------
+// The bodies of the checked operations below (text/checked_format.h).
+namespace unchecked {
+int ErrSet(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
+           const VEM_UC* error, i32 rc, const VEM_UC* detail, ...);
+int ErrSetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line, u8 log,
+              const VEM_UC* error, i32 rc, const VEM_UC* detail, const VEM_UC* system_call,
+              i32 error_number, ...);
+int ErrReplace(i32 position, ...);
+int ErrSetLocation(const VEM_UC* format, ...);
+}  // namespace unchecked
+
 // Replace the thread's record. Both formats share one argument list: first the arguments of the
 // error text, then those of the detail. A format may begin with a message number, as in
 // u"(12345)no such file %s". module, detail and system_call may be null. A record that would be
 // too long is traced instead, and the thread then holds none.
+template <class... A>
 int ErrSet(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
-           const VEM_UC* error, i32 rc, const VEM_UC* detail, ...);
+           LeadingFormat<A...> error, i32 rc, TrailingFormat<A...> detail, A... arguments) {
+  return unchecked::ErrSet(component, version, module, line, error, rc, detail, arguments...);
+}
 
 // The same for a failed system call. log other than 0 also writes a LOG line and record.
+template <class... A>
 int ErrSetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line, u8 log,
-              const VEM_UC* error, i32 rc, const VEM_UC* detail, const VEM_UC* system_call,
-              i32 error_number, ...);
+              LeadingFormat<A...> error, i32 rc, TrailingFormat<A...> detail,
+              const VEM_UC* system_call, i32 error_number, A... arguments) {
+  return unchecked::ErrSetSys(component, version, module, line, log, error, rc, detail, system_call,
+                              error_number, arguments...);
+}
 
 // What both rest on: takes finished texts.
 int ErrISetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line, u8 log,
@@ -76,10 +94,20 @@ int ErrISetSys(const VEM_UC* component, i32 version, const VEM_UC* module, i32 l
 //   RC, COUNTER, ERRNO                              an i32
 //   the others                                      a text, taken as it is
 // BEGIN, FORM, TIME and END cannot be replaced.
-int ErrReplace(i32 position, ...);
+template <class Value>
+int ErrReplace(i32 position, Value value) {
+  return unchecked::ErrReplace(position, value);
+}
+template <class First, class... A>
+int ErrReplace(i32 position, Format<First, A...> format, First first, A... arguments) {
+  return unchecked::ErrReplace(position, static_cast<const VEM_UC*>(format), first, arguments...);
+}
 
 // The location text that later records of this thread carry. It outlives them.
-int ErrSetLocation(const VEM_UC* format, ...);
+template <class... A>
+int ErrSetLocation(Format<A...> format, A... arguments) {
+  return unchecked::ErrSetLocation(format, arguments...);
+}
 const VEM_UC* ErrGetLocation();  // empty when none is set
 
 int ErrClear();

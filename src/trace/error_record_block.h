@@ -43,6 +43,11 @@ bool find_message_text(const VEM_UC* number, const VEM_UC* arguments, VEM_UC lan
 // Shows a damaged record in the trace.
 void ErrTrcBadInfo(const VEM_UC* record, u32 length, const VEM_UC* title);
 
+// Appends a labelled value, folded at 62 units. Only the first line has the label, and a newline at
+// the front of the prefix.
+void ErrFmtFld(std::u16string_view prefix, std::u16string_view label, std::u16string_view value,
+               std::u16string* output);
+
 // Label of a field in printed forms, such as u"SYSTEM CALL".
 extern const VEM_UC* const kFieldLabels[ERR_FIELDS];
 

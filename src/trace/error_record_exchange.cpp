@@ -5,6 +5,7 @@
 #include <iterator>
 #include <new>
 
+#include "platform/platform.h"
 #include "text/ascii_and_ebcdic.h"
 #include "text/c_runtime_text16.h"
 #include "text/error_number_texts.h"
@@ -31,8 +32,8 @@ std::FILE* rewound_message_file(ErrThrBlk* block) {
     return block->message_file;
   }
   if (block->message_file_name.empty()) {
-    const VEM_UC* name = environment_text(u"ERR_MSG_FILE");
-    block->message_file_name = name != nullptr ? name : u"errmsg";
+    const char* name = platform::environment("ERR_MSG_FILE");
+    block->message_file_name = text_from_system(name != nullptr ? name : "errmsg");
   }
   const VEM_UC* name = block->message_file_name.c_str();
   block->message_file = fopenU(name, u"r");
@@ -156,7 +157,7 @@ int ErrSetLength(u32 length) {
 
 // ---- Texts of message numbers ----------------------------------------------------------------
 
-bool ErrGetTxt(const VEM_UC* number, VEM_UC language, VEM_UC* output, u32 size) {
+bool ErrGetTxt(const VEM_UC* number, VEM_UC language, VEM_UC* output, u32 size) try {
   ErrThrBlk* block = ErrIGetThrBlk();
   if (block == nullptr || size == 0) return false;
   std::FILE* file = rewound_message_file(block);
@@ -172,17 +173,19 @@ bool ErrGetTxt(const VEM_UC* number, VEM_UC language, VEM_UC* output, u32 size) 
     return true;
   }
   return false;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 bool find_message_text(const VEM_UC* number, const VEM_UC* arguments, VEM_UC language,
                        u16string* text) {
   VEM_UC message[256];
   if (!message_text_hook(number, language, message, std::size(message))) return false;
-  ErrMergeTxt(text, message, arguments);
+  if (ErrMergeTxt(text, message, arguments) != ERR_OK) throw std::bad_alloc();
   return true;
 }
 
-int ErrMergeTxt(u16string* output, const VEM_UC* text, const VEM_UC* arguments) {
+int ErrMergeTxt(u16string* output, const VEM_UC* text, const VEM_UC* arguments) try {
   output->clear();
   u16string_view next = arguments;
   for (; *text != 0; text++) {
@@ -198,9 +201,11 @@ int ErrMergeTxt(u16string* output, const VEM_UC* text, const VEM_UC* arguments) 
     }
   }
   return 0;
+} catch (const std::bad_alloc&) {
+  return ERR_NO_MEMORY;
 }
 
-int ErrGetVargFmt(u16string* output, const VEM_UC* format) {
+int ErrGetVargFmt(u16string* output, const VEM_UC* format) try {
   output->clear();
   u16string_view rest = format;
   while (true) {
@@ -215,6 +220,8 @@ int ErrGetVargFmt(u16string* output, const VEM_UC* format) {
     output->append(rest.substr(0, end + 1));
     rest.remove_prefix(end + 1);
   }
+} catch (const std::bad_alloc&) {
+  return ERR_NO_MEMORY;
 }
 
 int ErrSetTxtHook(ErrTxtHook hook) {

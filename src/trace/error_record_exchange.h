@@ -45,4 +45,6 @@ int ErrSetMsgNoLen(i32 length);         // units of a message number, at most 10
 int ErrMergeTxt(std::u16string* output, const VEM_UC* text, const VEM_UC* arguments);
 
 // The conversion specifications of a printf format, joined by ";;;;".
+// Callers rely on: one ends at the first of the letters "diouxXeEfgns", so %c and %p take the text
+// behind them along. Partners count the arguments of a message in this way.
 int ErrGetVargFmt(std::u16string* output, const VEM_UC* format);

@@ -45,30 +45,6 @@ void look_up(const RecordFields& fields, i32 number_position, VEM_UC language, u
   }
 }
 
-// Appends a labelled value, folded at 62 units. Only the first line has the label, and a newline at
-// the front of the prefix.
-void ErrFmtFld(u16string_view prefix, u16string_view label, u16string_view value,
-               u16string* output) {
-  constexpr std::size_t kLabelWidth = 12;
-  constexpr std::size_t kValueWidth = 62;
-  while (!value.empty()) {
-    std::size_t length = std::min(value.find(u'\n'), value.size());
-    std::size_t dropped = 1;  // the newline or blank behind the line
-    if (length > kValueWidth) {
-      const std::size_t blank = value.rfind(u' ', kValueWidth);
-      const bool at_blank = blank != value.npos && blank > 0;
-      length = at_blank ? blank : kValueWidth;
-      dropped = at_blank ? 1 : 0;
-    }
-    output->append(prefix).append(label).append(kLabelWidth - label.size(), u' ');
-    output->append(value.substr(0, length)).push_back(u'\n');
-
-    value.remove_prefix(std::min(length + dropped, value.size()));
-    if (prefix.starts_with(u'\n')) prefix.remove_prefix(1);
-    label = {};
-  }
-}
-
 // Copies a text into a buffer of at least one unit, cut and terminated.
 void copy_cut(u16string_view text, VEM_UC* buffer, i32 length) {
   *std::copy_n(text.data(), std::min<std::size_t>(text.size(), length - 1), buffer) = 0;
@@ -153,6 +129,28 @@ int ErrGetAll(ErrOut component, ErrOut version, ErrOut module, ErrOut line, ErrO
 }
 
 // ---- The whole record ------------------------------------------------------------------------
+
+void ErrFmtFld(u16string_view prefix, u16string_view label, u16string_view value,
+               u16string* output) {
+  constexpr std::size_t kLabelWidth = 12;
+  constexpr std::size_t kValueWidth = 62;
+  while (!value.empty()) {
+    std::size_t length = std::min(value.find(u'\n'), value.size());
+    std::size_t dropped = 1;  // the newline or blank behind the line
+    if (length > kValueWidth) {
+      const std::size_t blank = value.rfind(u' ', kValueWidth);
+      const bool at_blank = blank != value.npos && blank > 0;
+      length = at_blank ? blank : kValueWidth;
+      dropped = at_blank ? 1 : 0;
+    }
+    output->append(prefix).append(label).append(kLabelWidth - label.size(), u' ');
+    output->append(value.substr(0, length)).push_back(u'\n');
+
+    value.remove_prefix(std::min(length + dropped, value.size()));
+    if (prefix.starts_with(u'\n')) prefix.remove_prefix(1);
+    label = {};
+  }
+}
 
 const VEM_UC* ErrGetInfoTxt() { return ErrIGetInfoTxt(kNoLanguage); }
 const VEM_UC* ErrGetInfoTxtLang(VEM_UC language) { return ErrIGetInfoTxt(language); }

@@ -87,6 +87,25 @@ TEST(ErrorRecord, HoldsWhatWasSet) {
   EXPECT_EQ(ErrGetLocation(), Text(u"TEST on local host"));
 }
 
+TEST(ErrorRecord, ColonsStayInTheTextThatTheyBelongTo) {
+  ErrSet(u"C", 0, nullptr, 0, u"(00001)cannot bind to %s", -1, u"(00002)port %d", u"::", 3300);
+  EXPECT_EQ(field(ERR_FLD_ERROR), u"cannot bind to ::");
+  EXPECT_EQ(field(ERR_FLD_ERROR_VARGS), u"::");
+  EXPECT_EQ(field(ERR_FLD_DETAIL), u"port 3300");
+  EXPECT_EQ(field(ERR_FLD_DETAIL_VARGS), u"3300");
+
+  // The detail finds its arguments behind those of every kind.
+  ErrSet(u"C", 0, nullptr, 0, u"%.1f::::%*d%%%I64d %S", -1, u"%.1f %s", 1.5, 2, 7, i64{8}, "a", 2.5,
+         u"b");
+  EXPECT_EQ(field(ERR_FLD_ERROR), u"1.5:::: 7%8 a");
+  EXPECT_EQ(field(ERR_FLD_DETAIL), u"2.5 b");
+
+  // Behind a format that cannot be followed, nobody knows where they begin.
+  ErrSet(u"C", 0, nullptr, 0, unchecked_format(u"%y"), -1, u"(00002)%s", 1, u"b");
+  EXPECT_EQ(field(ERR_FLD_DETAIL), u"%s");
+  EXPECT_EQ(field(ERR_FLD_DETAIL_VARGS), u"");
+}
+
 // Under a sanitizer this also shows that a thread's record ends with it.
 TEST(ErrorRecord, BelongsToItsThread) {
   std::vector<std::thread> threads;

@@ -13,7 +13,9 @@ namespace {
 using Bytes = std::span<const u8>;
 
 // ---- Characters ------------------------------------------------------------------------------
-// What each EBCDIC byte stands for. Control characters but two are blanks.
+// What each EBCDIC byte stands for in code page 273. Control characters but two are blanks.
+// Callers rely on: dumps show another code page than the one that data is converted with; the two
+// are compared in text/ascii_and_ebcdic.h.
 constexpr VEM_UC kLatin1OfEbcdic[] =
     u"     \t          "
     u"                "

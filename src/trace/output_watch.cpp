@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <new>
 #include <string>
 #include <string_view>
 
@@ -32,8 +33,9 @@ struct WatchPause {
   ~WatchPause() { watching = true; }
 };
 
-// false when a callback has closed a stream, which may have been this one.
-bool report_matches(DpHandle hdl, std::FILE* stream, const VEM_UC* text) {
+// false when a callback has closed a stream, which may have been this one, and when the
+// line goes unwatched for want of memory.
+bool report_matches(DpHandle hdl, std::FILE* stream, const VEM_UC* text) try {
   const u32 closed_before = trace::closed_streams;
   const std::u16string line = text;  // a callback that traces overwrites the text
   for (const Pattern* slot = patterns; slot != patterns_end && slot->text != nullptr; ++slot) {
@@ -44,6 +46,8 @@ bool report_matches(DpHandle hdl, std::FILE* stream, const VEM_UC* text) {
     if (trace::closed_streams != closed_before) return false;
   }
   return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 void check_size(DpHandle hdl, std::FILE* stream) {
@@ -71,7 +75,8 @@ int DpTrcAddPattern(const VEM_UC* pattern, DpPatternCallback callback) {
   Pattern* free_slot = std::find_if(patterns, patterns_end, [](auto& p) { return !p.text; });
   if (free_slot == patterns_end) return -1;
   const std::u16string_view text = pattern;
-  free_slot->text = new VEM_UC[text.size() + 1]();
+  free_slot->text = new (std::nothrow) VEM_UC[text.size() + 1]();
+  if (free_slot->text == nullptr) return -1;
   text.copy(free_slot->text, text.size());
   free_slot->callback = callback;
   return 0;

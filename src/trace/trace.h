@@ -16,6 +16,7 @@
 #include <utility>
 
 #include "platform/types.h"
+#include "text/checked_format.h"
 
 // Where a line goes: null is standard error, a component handle (CTrcAddComp) writes to the calling
 // thread's trace file with the component's letter and level, any other value is an open stream.
@@ -44,53 +45,95 @@ DpHandle DpTrcGetFile();
 // ---- Writers ---------------------------------------------------------------------------------
 // Called with the lock held. V takes an argument list, A an 8-bit format and 8-bit texts. Most
 // begin with a time line when the second has changed, and a thread tag.
-void DpTrc(DpHandle hdl, const VEM_UC* format, ...);
+//
+// DP_WRITER declares name(hdl, format, arguments...), whose format the compiler checks.
+#define DP_WRITER(name, Char)                                                                \
+  namespace unchecked {                                                                      \
+  void name(DpHandle hdl, const Char* format, ...);                                          \
+  }                                                                                          \
+  template <class... A>                                                                      \
+  void name(DpHandle hdl, formatter::PrintFormat<Char, formatter::Use::kPrint, A...> format, \
+            A... arguments) {                                                                \
+    unchecked::name(hdl, format, arguments...);                                              \
+  }
+DP_WRITER(DpTrc, VEM_UC)
 void DpTrcV(DpHandle hdl, const VEM_UC* format, va_list arguments);
-void DpTrcNoThr(DpHandle hdl, const VEM_UC* format, ...);
-void DpTrcNoTime(DpHandle hdl, const VEM_UC* format, ...);
-void DpTrcBare(DpHandle hdl, const VEM_UC* format, ...);
-void DpTrcA(DpHandle hdl, const char* format, ...);
+DP_WRITER(DpTrcNoThr, VEM_UC)
+DP_WRITER(DpTrcNoTime, VEM_UC)
+DP_WRITER(DpTrcBare, VEM_UC)
+DP_WRITER(DpTrcA, char)
 void DpTrcAV(DpHandle hdl, const char* format, va_list arguments);
-void DpTrcNoThrA(DpHandle hdl, const char* format, ...);
-void DpTrcNoTimeA(DpHandle hdl, const char* format, ...);
-void DpTrcBareA(DpHandle hdl, const char* format, ...);
+DP_WRITER(DpTrcNoThrA, char)
+DP_WRITER(DpTrcNoTimeA, char)
+DP_WRITER(DpTrcBareA, char)
 
 // Error lines end with the location buffer.
-void DpTrcErr(DpHandle hdl, const VEM_UC* format, ...);
+DP_WRITER(DpTrcErr, VEM_UC)
 void DpTrcErrV(DpHandle hdl, const VEM_UC* format, va_list arguments);
-void DpTrcErrNoThr(DpHandle hdl, const VEM_UC* format, ...);
-void DpTrcErrA(DpHandle hdl, const char* format, ...);
+DP_WRITER(DpTrcErrNoThr, VEM_UC)
+DP_WRITER(DpTrcErrA, char)
 void DpTrcErrAV(DpHandle hdl, const char* format, va_list arguments);
-void DpTrcErrNoThrA(DpHandle hdl, const char* format, ...);
-void DpTrcWarn(DpHandle hdl, const VEM_UC* format, ...);
+DP_WRITER(DpTrcErrNoThrA, char)
+DP_WRITER(DpTrcWarn, VEM_UC)
 void DpTrcWarnV(DpHandle hdl, const VEM_UC* format, va_list arguments);
-void DpTrcWarnNoThr(DpHandle hdl, const VEM_UC* format, ...);
-void DpTrcWarnA(DpHandle hdl, const char* format, ...);
+DP_WRITER(DpTrcWarnNoThr, VEM_UC)
+DP_WRITER(DpTrcWarnA, char)
 void DpTrcWarnAV(DpHandle hdl, const char* format, va_list arguments);
-void DpTrcWarnNoThrA(DpHandle hdl, const char* format, ...);
+DP_WRITER(DpTrcWarnNoThrA, char)
 
 // Error lines with errno and its text.
-void DpSysErr(DpHandle hdl, const VEM_UC* format, ...);
-void DpSysErrNoThr(DpHandle hdl, const VEM_UC* format, ...);
-void DpSysErrA(DpHandle hdl, const char* format, ...);
-void DpSysErrNoThrA(DpHandle hdl, const char* format, ...);
+DP_WRITER(DpSysErr, VEM_UC)
+DP_WRITER(DpSysErrNoThr, VEM_UC)
+DP_WRITER(DpSysErrA, char)
+DP_WRITER(DpSysErrNoThrA, char)
+#undef DP_WRITER
 
 // Only the time line, when the second has changed.
 void DpTrcTime(DpHandle hdl);
 void DpTrcTimeNoThr(DpHandle hdl);
 
-// LOG lines: an id of three characters, two parameters, a text and the location.
+// The bodies of the checked operations below (text/checked_format.h).
+namespace unchecked {
 void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
               ...);
 void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...);
 void DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...);
-
-// System-log records and call traces for a host of the library; nothing happens until it has
-// installed its hooks (trace_writers.h). The value is handed through to them.
 void DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
               ...);
 void DpSysLogText(const void* value, const VEM_UC* format, ...);
 void DpSysLogLoc(DpHandle hdl, const void* value, const VEM_UC* format, ...);
+}  // namespace unchecked
+
+// LOG lines: an id of three characters, two parameters, a text and the location.
+template <class... A>
+void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, Format<A...> format,
+              A... arguments) {
+  unchecked::DpTrcLog(id, first, second, format, arguments...);
+}
+template <class... A>
+void DpTrcLogText(const VEM_UC* id, Format<A...> format, A... arguments) {
+  unchecked::DpTrcLogText(id, format, arguments...);
+}
+template <class... A>
+void DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, Format<A...> format, A... arguments) {
+  unchecked::DpTrcLogHdl(hdl, id, format, arguments...);
+}
+
+// System-log records and call traces for a host of the library; nothing happens until it has
+// installed its hooks (trace_writers.h). The value is handed through to them.
+template <class... A>
+void DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second, Format<A...> format,
+              A... arguments) {
+  unchecked::DpSysLog(value, first, second, format, arguments...);
+}
+template <class... A>
+void DpSysLogText(const void* value, Format<A...> format, A... arguments) {
+  unchecked::DpSysLogText(value, format, arguments...);
+}
+template <class... A>
+void DpSysLogLoc(DpHandle hdl, const void* value, Format<A...> format, A... arguments) {
+  unchecked::DpSysLogLoc(hdl, value, format, arguments...);
+}
 void DpTrcCallHook(const void* value, i64 detail);
 
 // ---- One line a call site --------------------------------------------------------------------

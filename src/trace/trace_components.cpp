@@ -1,7 +1,6 @@
 #include "trace/trace_components.h"
 
 #include <algorithm>
-#include <string>
 #include <string_view>
 
 #include "text/character_classes.h"
@@ -47,7 +46,7 @@ int CTrcNewComp(VEM_UC letter, DpHandle* hdl, CTrcLevelHook hook, u8 last) {
     *hdl = nullptr;
     return -1;
   }
-  components.complete = last != 0;
+  components.complete = last != 0;  // Callers rely on: also when this one is refused
   if (trace::main_file == nullptr || components.full()) {
     fprintfU16(stderr, u"%sCTrcNewComp: %s\n", trace::kErrorPrefix,
                trace::main_file == nullptr ? u"not initialized" : u"too many comps");
@@ -166,38 +165,54 @@ bool set_levels(std::u16string_view letters, u8 mode) {
   return true;
 }
 
-std::u16string active_components() {
-  std::u16string low, high, in_order;
-  bool some_off = false;
+// A text with room for a letter of every component behind "All, ".
+struct Letters {
+  VEM_UC text[50] = {};
+  std::size_t length = 0;
+
+  constexpr explicit Letters(std::u16string_view start = {})
+      : length(start.copy(text, start.size())) {}
+  void add(VEM_UC letter) { text[length++] = letter; }
+};
+static_assert(sizeof Letters::text / sizeof(VEM_UC) > 5 + std::size(components.rows));
+
+Letters active_components() {
+  Letters all_but_low(u"All, "), all_but_high(u"all, "), in_order;
+  int off = 0, low = 0, high = 0;
   for (const Component& component : components) {
     if (component.letter == 0) continue;
     if (component.level <= 0) {
-      some_off = true;
+      ++off;
       continue;
     }
-    const VEM_UC sign = component.level == 1 ? lower(component.letter) : component.letter;
-    (component.level == 1 ? low : high) += sign;
-    in_order += sign;
+    const bool is_low = component.level == 1;
+    const VEM_UC sign = is_low ? lower(component.letter) : component.letter;
+    ++(is_low ? low : high);
+    (is_low ? all_but_low : all_but_high).add(sign);
+    in_order.add(sign);
   }
-  if (some_off) return in_order;
-  if (high.empty()) return u"all";
-  if (low.empty()) return u"All";
-  return low.size() <= high.size() ? u"All, " + low : u"all, " + high;
+  if (off != 0) return in_order;
+  if (high == 0) return Letters(u"all");
+  if (low == 0) return Letters(u"All");
+  return low <= high ? all_but_low : all_but_high;
 }
 
 }  // namespace
 
 int CTrcSetComps(const VEM_UC* names, u8 mode, i32 level, const VEM_UC** old_components,
                  i32* old_level) {
-  static VEM_UC old_text[50];
   const trace::LockGuard lock;
   if (trace::main_file == nullptr) return -1;
-  if (old_components != nullptr) {
-    *old_components = CTrcGetActiveComps(old_text, std::size(old_text));
+  const Letters before = active_components();
+  const bool accepted = names == nullptr || set_levels(names, mode);
+  if (old_components != nullptr) {  // only now: names may be the answer of an earlier call
+    static constinit Letters answer;
+    answer = before;
+    *old_components = answer.text;
   }
   if (old_level != nullptr) *old_level = DpTraceLevel;
 
-  if (names != nullptr && !set_levels(names, mode)) return -1;
+  if (!accepted) return -1;
   if (level >= 0) DpTraceLevel = level;
   if (names != nullptr || level >= 0) CTrcPrintActive();
   CTrcCallHooks(nullptr);
@@ -207,8 +222,7 @@ int CTrcSetComps(const VEM_UC* names, u8 mode, i32 level, const VEM_UC** old_com
 const VEM_UC* CTrcGetActiveComps(VEM_UC* buffer, i32 size) {
   if (size < kActiveComponentsSize) return u"illegal parameter";
   const trace::LockGuard lock;
-  const std::u16string text = active_components();
-  buffer[text.copy(buffer, size - 1)] = 0;
+  snprintfTruncU16(buffer, static_cast<std::size_t>(size), u"%s", active_components().text);
   return buffer;
 }
 
@@ -220,7 +234,7 @@ int CTrcPrintActive() {
              u"*  ACTIVE TRACE LEVEL           %d\n"
              u"*  ACTIVE TRACE COMPONENTS      %s\n"
              u"*\n",
-             DpTraceLevel.load(), active_components().c_str());
+             DpTraceLevel.load(), active_components().text);
   std::fflush(trace::main_file);
   return 0;
 }

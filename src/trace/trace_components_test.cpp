@@ -119,4 +119,14 @@ TEST_F(TraceTest, parameters_of_components_and_of_the_main_file) {
   EXPECT_EQ(CTrcGetParam(file.stream, CTP_HOOKFUNC, &known), -1);
 }
 
+TEST_F(TraceTest, the_old_components_can_be_handed_back) {
+  component(u'M');
+  component(u'N');
+  const VEM_UC* old = nullptr;
+  ASSERT_EQ(CTrcSetComps(u"N", 3, -1, &old, nullptr), 0);
+  ASSERT_EQ(CTrcSetComps(old, 3, -1, &old, nullptr), 0);
+  EXPECT_EQ(active(), u"All, n");
+  EXPECT_EQ(std::u16string(old), u"N");
+}
+
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <new>
 
-#include "base/named_locks.h"
 #include "base/threads.h"
 #include "platform/platform.h"
 #include "text/formatted_text.h"
@@ -15,26 +14,21 @@ constinit VEM_UC DpLocationBuffer[32] = {};
 
 // ---- The lock and the shared values ----------------------------------------------------------
 namespace {
-ThrCSRec trace_lock;
+constinit platform::Lock trace_lock = {};
 constinit std::atomic<i32> lock_count = 0;
 }  // namespace
 
 void DpLock() {
-  const trace::ErrnoGuard keep_errno;
   ++lock_count;
-  ThrCSLock(&trace_lock);
+  platform::lock_enter(&trace_lock);
 }
 
 void DpUnlock() {
-  const trace::ErrnoGuard keep_errno;
-  ThrCSUnlock(&trace_lock);
+  platform::lock_leave(&trace_lock);
   --lock_count;
 }
 
-bool DpLockInit() {
-  ThrCSInit(&trace_lock, nullptr);  // refused when it was initialised before
-  return true;
-}
+bool DpLockInit() { return true; }
 
 i32 DpLockCount() { return lock_count; }
 

@@ -12,6 +12,7 @@
 
 namespace trace {
 
+// Holds the trace's platform::Lock by way of DpLock, which counts its holders.
 class [[nodiscard]] LockGuard {
  public:
   LockGuard() { DpLock(); }

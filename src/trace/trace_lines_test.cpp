@@ -92,9 +92,9 @@ TEST_F(TraceTest, long_lines_are_cut) {
 TEST_F(TraceTest, lines_whose_format_cannot_be_followed_are_dropped) {
   DpTrcBare(file.stream, u"an earlier and longer line\n");
   file.written();
-  DpTrcBare(file.stream, u"begun %y\n");
-  DpTrcBareA(file.stream, "begun %y\n");
-  DpTrcErrNoThr(file.stream, u"begun %y");
+  DpTrcBare(file.stream, unchecked_format(u"begun %y\n"));
+  DpTrcBareA(file.stream, unchecked_format("begun %y\n"));
+  DpTrcErrNoThr(file.stream, unchecked_format(u"begun %y"));
   const std::string text = file.written();
   EXPECT_THAT(text, testing::StartsWith("*** ERROR => vsnprintfU returned -1, errno="));
   EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 3);
@@ -134,16 +134,16 @@ TEST_F(TraceTest, writers_differ_in_what_stands_around_the_text) {
     const char* prefix;
   };
   const Case cases[] = {
-      {DpTrc, DpTrcA, true, true, ""},
-      {DpTrcNoThr, DpTrcNoThrA, true, false, ""},
-      {DpTrcNoTime, DpTrcNoTimeA, false, true, ""},
-      {DpTrcBare, DpTrcBareA, false, false, ""},
-      {DpTrcErr, DpTrcErrA, true, true, "*** ERROR => "},
-      {DpTrcErrNoThr, DpTrcErrNoThrA, true, false, "*** ERROR => "},
-      {DpTrcWarn, DpTrcWarnA, true, true, "*** WARNING => "},
-      {DpTrcWarnNoThr, DpTrcWarnNoThrA, true, false, "*** WARNING => "},
-      {DpSysErr, DpSysErrA, true, true, "*** ERROR => "},
-      {DpSysErrNoThr, DpSysErrNoThrA, true, false, "*** ERROR => "},
+      {unchecked::DpTrc, unchecked::DpTrcA, true, true, ""},
+      {unchecked::DpTrcNoThr, unchecked::DpTrcNoThrA, true, false, ""},
+      {unchecked::DpTrcNoTime, unchecked::DpTrcNoTimeA, false, true, ""},
+      {unchecked::DpTrcBare, unchecked::DpTrcBareA, false, false, ""},
+      {unchecked::DpTrcErr, unchecked::DpTrcErrA, true, true, "*** ERROR => "},
+      {unchecked::DpTrcErrNoThr, unchecked::DpTrcErrNoThrA, true, false, "*** ERROR => "},
+      {unchecked::DpTrcWarn, unchecked::DpTrcWarnA, true, true, "*** WARNING => "},
+      {unchecked::DpTrcWarnNoThr, unchecked::DpTrcWarnNoThrA, true, false, "*** WARNING => "},
+      {unchecked::DpSysErr, unchecked::DpSysErrA, true, true, "*** ERROR => "},
+      {unchecked::DpSysErrNoThr, unchecked::DpSysErrNoThrA, true, false, "*** ERROR => "},
   };
   now = 1'709'208'100;
   for (const Case& c : cases) {

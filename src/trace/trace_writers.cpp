@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <string>
 #include <type_traits>
 
 #include "platform/platform.h"
@@ -17,12 +16,12 @@ constexpr i32 kEncoding = std::is_same_v<Char, char> ? DP_NARROW : DP_WIDE;
 constexpr u32 kFull = DP_TIME_LINE | DP_THREAD_TAG;
 }  // namespace
 
-#define WRITER(name, core, Char, flags)                   \
-  void name(DpHandle hdl, const Char* format, ...) {      \
-    va_list arguments;                                    \
-    va_start(arguments, format);                          \
-    core(hdl, kEncoding<Char>, flags, format, arguments); \
-    va_end(arguments);                                    \
+#define WRITER(name, core, Char, flags)                         \
+  void unchecked::name(DpHandle hdl, const Char* format, ...) { \
+    va_list arguments;                                          \
+    va_start(arguments, format);                                \
+    core(hdl, kEncoding<Char>, flags, format, arguments);       \
+    va_end(arguments);                                          \
   }
 #define LIST_WRITER(name, core, Char, flags)                       \
   void name(DpHandle hdl, const Char* format, va_list arguments) { \
@@ -51,7 +50,7 @@ WRITER(DpSysErrNoThr,   DpISysErr, VEM_UC, DP_TIME_LINE)
 WRITER(DpSysErrA,       DpISysErr, char,   kFull)
 WRITER(DpSysErrNoThrA,  DpISysErr, char,   DP_TIME_LINE)
 
-// With an argument list only the 8-bit writers add time line and thread tag.
+// Callers rely on: with an argument list only the 8-bit writers add time line and thread tag.
 LIST_WRITER(DpTrcV,      DpITrc,    VEM_UC, 0)
 LIST_WRITER(DpTrcAV,     DpITrc,    char,   kFull)
 LIST_WRITER(DpTrcErrV,   DpITrcErr, VEM_UC, 0)
@@ -114,15 +113,17 @@ bool start_log_line(DpHandle hdl, const trace::Target& target, const VEM_UC* id)
   return true;
 }
 
-void finish_log_line(std::FILE* stream) {
+template <class... A>
+void finish_log_line(std::FILE* stream, Format<A...> format, A... arguments) {
+  fprintfU16(stream, format, arguments...);
   fprintfU16(stream, u" [%-12.12s %.5s]\n", DpLocationBuffer, kLocationLine);
   std::fflush(stream);
 }
 
 }  // namespace
 
-void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
-              ...) {
+void unchecked::DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second,
+                         const VEM_UC* format, ...) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
   const DpHandle hdl = DpTrcHandle;
@@ -133,11 +134,10 @@ void DpTrcLog(const VEM_UC* id, const VEM_UC* first, const VEM_UC* second, const
   LogText message(format, arguments);
   va_end(arguments);
   DpSqueezeBlanks(message.text, message.length);
-  fprintfU16(target.stream, u"%s, %s (%s)", first, second, message.text);
-  finish_log_line(target.stream);
+  finish_log_line(target.stream, u"%s, %s (%s)", first, second, message.text);
 }
 
-void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...) {
+void unchecked::DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
   const DpHandle hdl = DpTrcHandle;
@@ -148,11 +148,10 @@ void DpTrcLogText(const VEM_UC* id, const VEM_UC* format, ...) {
   LogText message(format, arguments);
   va_end(arguments);
   DpSqueezeBlanks(message.text, message.length);
-  fprintfU16(target.stream, u"%s", message.text);
-  finish_log_line(target.stream);
+  finish_log_line(target.stream, u"%s", message.text);
 }
 
-void DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...) {
+void unchecked::DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
   const trace::Target target = trace::resolve(hdl);
@@ -161,7 +160,7 @@ void DpTrcLogHdl(DpHandle hdl, const VEM_UC* id, const VEM_UC* format, ...) {
   va_start(arguments, format);
   vfprintfU16(target.stream, format, arguments);
   va_end(arguments);
-  finish_log_line(target.stream);
+  finish_log_line(target.stream, u"");
 }
 
 // ---- Hooks of a host -------------------------------------------------------------------------
@@ -206,8 +205,8 @@ void DpTrcCallHook(const void* value, i64 detail) {
   if (call_trace_hook != nullptr) call_trace_hook(value, detail);
 }
 
-void DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second, const VEM_UC* format,
-              ...) {
+void unchecked::DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second,
+                         const VEM_UC* format, ...) {
   const trace::LockGuard lock;
   if (system_log_writer == nullptr || copy_field == nullptr) return;
   va_list arguments;
@@ -226,7 +225,7 @@ void DpSysLog(const void* value, const VEM_UC* first, const VEM_UC* second, cons
   record.hand_over(u'm', value);
 }
 
-void DpSysLogText(const void* value, const VEM_UC* format, ...) {
+void unchecked::DpSysLogText(const void* value, const VEM_UC* format, ...) {
   const trace::ErrnoGuard keep_errno;
   const trace::LockGuard lock;
   if (system_log_writer == nullptr || copy_field == nullptr) return;
@@ -245,7 +244,7 @@ void DpSysLogText(const void* value, const VEM_UC* format, ...) {
   }
 }
 
-void DpSysLogLoc(DpHandle hdl, const void* value, const VEM_UC* format, ...) {
+void unchecked::DpSysLogLoc(DpHandle hdl, const void* value, const VEM_UC* format, ...) {
   const trace::LockGuard lock;
   if (system_log_writer == nullptr || trace::resolve(hdl).hides(1)) return;
   va_list arguments;
@@ -253,8 +252,10 @@ void DpSysLogLoc(DpHandle hdl, const void* value, const VEM_UC* format, ...) {
   const LogText message(format, arguments);
   va_end(arguments);
   if (message.length < 0) return;
-  const std::u16string record = std::u16string(message.text) + DpLocationBuffer;
-  system_log_writer(u' ', value, record.c_str());
+  VEM_UC record[LogText::kCapacity + std::size(DpLocationBuffer)] = {};
+  static_assert(std::size(record) >= kLongText);
+  ::sprintfU16(record, u"%s%s", message.text, DpLocationBuffer);
+  system_log_writer(u' ', value, record);
 }
 
 // ---- Description of the program --------------------------------------------------------------
@@ -268,6 +269,7 @@ int CTrcVersionBlock(DpHandle hdl, i32 release, i32 patch_level, i32 patch_numbe
   const VEM_UC* prefix = target.letter() != 0 ? component : u"";
   if (system_number != nullptr) fprintfU16(out, u"%ssysno      %s\n", prefix, system_number);
   if (system_id != nullptr) fprintfU16(out, u"%ssid        %s\n", prefix, system_id);
+  // Callers rely on: the system is named as it is to partners, whatever it runs on.
   fprintfU16(out, u"%ssystemid   %d (%s)\n", prefix, 562, u"PC with Windows NT");
   fprintfU16(out, u"%srelno      %d\n", prefix, release);
   fprintfU16(out, u"%spatchlevel %d\n", prefix, patch_level);
@@ -286,7 +288,7 @@ int CTrcVersion(DpHandle hdl, i32 release, i32 patch_level, i32 patch_number, i3
 }
 
 // ---- Formatting without writing --------------------------------------------------------------
-int DpTrcDiscard(DpHandle, const VEM_UC* format, ...) {
+int unchecked::DpTrcDiscard(DpHandle, const VEM_UC* format, ...) {
   VEM_UC scratch[511];
   va_list arguments;
   va_start(arguments, format);
@@ -295,7 +297,7 @@ int DpTrcDiscard(DpHandle, const VEM_UC* format, ...) {
   return length;
 }
 
-int DpTrcDiscardA(DpHandle, const char* format, ...) {
+int unchecked::DpTrcDiscardA(DpHandle, const char* format, ...) {
   char scratch[511];
   va_list arguments;
   va_start(arguments, format);

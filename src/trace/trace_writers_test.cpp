@@ -54,6 +54,8 @@ TEST_F(TraceTest, system_log_records_reach_the_host) {
   EXPECT_EQ(records, " v" + std::string(53, 'x') + std::string(11, '_'));
   DpSysLogLoc(nullptr, "v", u"%s", text(50).c_str());
   EXPECT_EQ(records, " v" + std::string(50, 'x') + "module      12");
+  DpSysLogLoc(nullptr, "v", u"x");
+  EXPECT_EQ(records, " vxmodule      123" + std::string(48, '\0'));
   records.clear();
   DpTrcCallHook("v", 7);
   EXPECT_EQ(records, "v7");

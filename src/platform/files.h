@@ -1,0 +1,39 @@
+// files.h
+// Streams, descriptors and directories. No call is repeated after a signal: EINTR is an answer.
+#pragma once
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "platform/types.h"
+
+namespace platform {
+
+// On failure null or -1, and errno in runtime numbers. An old stream is closed and opened anew;
+// child programs inherit it when it is one of the three standard streams.
+std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream = nullptr);
+
+enum OpenFlag : int {
+  OPEN_READ = 0,
+  OPEN_WRITE = 1,
+  OPEN_READ_WRITE = 2,
+  OPEN_APPEND = 8,
+  OPEN_CREATE = 0x100,
+  OPEN_TRUNCATE = 0x200,
+  OPEN_EXCLUSIVE = 0x400,
+};
+int open_descriptor(const char* path, int flags, int permissions);
+i64 file_size(std::FILE* stream);  // -1 when it cannot be had
+bool is_open(std::FILE* stream);   // false when its descriptor has been closed
+// The bytes written or read, or -1 and errno in runtime numbers.
+i64 write_descriptor(int descriptor, const void* buffer, std::size_t size);
+i64 read_descriptor(int descriptor, void* buffer, std::size_t size);
+enum class FileKind { kNone, kDirectory, kOther };
+FileKind file_kind(const char* path);
+bool free_disk_space(const char* path, u64* bytes);  // that users may take
+// The names in a directory, "." and ".." included; 0, or an error in runtime numbers, which
+// leaves the list as it was.
+i32 read_directory(const char* path, std::vector<std::string>* names);
+
+}  // namespace platform

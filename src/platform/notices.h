@@ -1,0 +1,33 @@
+// notices.h
+// How the library learns of the events in its process's life.
+#pragma once
+
+namespace platform {
+
+// The room at the top supplies this one record.
+struct LibraryNotices {
+  void (*load)();
+  // In a watched thread, after the destructors of its thread_local objects. It comes again, a few
+  // times at most, when the thread is watched anew.
+  void (*thread_end)();
+  // In the child of a fork. A lock may be held by a thread that is not there: it must not wait.
+  void (*forked)();
+  // At the unloading or at the end of the process. In the latter case other threads may go on
+  // calling for as long as they like, so it takes away nothing that they need.
+  void (*unload)();
+};
+extern const LibraryNotices library_notices;
+
+// Makes sure that the calling thread's end is noticed; the main thread ends with the process. From
+// the first other thread on the library stays loaded, since the notice runs its code. Cheap after a
+// thread's first call. false: no memory, or no thread key left.
+[[nodiscard]] bool watch_thread_end();
+
+// Keeps the library in the process whatever its host unloads. false: no memory.
+[[nodiscard]] bool stay_loaded();
+
+// The calling thread is about to end with a failure. If the process ends with it, as it does with
+// its last thread, then not with status 0.
+void note_thread_failure();
+
+}  // namespace platform

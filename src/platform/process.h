@@ -1,0 +1,48 @@
+// process.h
+// This process, its environment, and other processes.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/services.h"
+#include "platform/types.h"
+
+namespace platform {
+
+// Null when not set. The text is good until the environment changes, which must not happen while
+// another thread reads it.
+inline const char* environment(const char* name) { return services.environment(name); }
+bool set_environment(const char* name, const char* value);  // null or "" removes it
+u32 process_number();
+std::vector<std::string> process_arguments();
+std::string program_path();  // empty when it cannot be had
+struct SystemInfo {
+  u32 page_size;
+  u32 allocation_granularity;  // memory is mapped at multiples of it
+  u32 processors;
+};
+void system_info(SystemInfo* info);
+bool kill_process(u32 number);                    // at once
+void thread_times(i64* system_us, i64* user_us);  // processor times of the calling thread
+inline HeapFigures heap_figures() { return services.heap_figures(); }
+i64 process_time_us(u32 process);  // of all its threads; -1 when it cannot be had
+// Lets a process run on the processors whose bits are set; 0, or an error in runtime numbers, ESRCH
+// when there is no such process.
+i32 set_process_affinity(u32 process, u64 processors);
+i32 set_process_niceness(u32 process, i32 niceness);  // -20 to 19, which waits for all others
+bool set_console_echo(bool on);                       // answers how it was; false without a console
+
+// Asks another process of the same user, which listens under that name: sends the whole request and
+// fills the whole answer. false at once when nobody listens, and when nothing comes for 5 seconds.
+inline bool ask_process(const char* name, std::span<const u8> request, std::span<u8> answer) {
+  return services.ask_process(name, request, answer);
+}
+
+// Writes a line to the system's log. Nobody learns whether it arrived.
+inline void log_event(EventType type, const char* source, const char* text) {
+  services.log_event(type, source, text);
+}
+
+}  // namespace platform
