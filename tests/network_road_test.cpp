@@ -8,12 +8,18 @@
 #include <thread>
 #include <vector>
 
+#include "network/address_texts.h"
 #include "network/buffered_connect.h"
 #include "network/handle_masks.h"
 #include "network/network_calls.h"
+#include "network/pass_connection.h"
+#include "network/router_routes.h"
 #include "network/socket_primitives.h"
 #include "network/test_peer.h"
 #include "network/wait_for_sockets.h"
+#include "network/wakeups.h"
+#include "platform/failing_allocations.h"
+#include "text/formatter_library.h"
 
 using network_test::message;
 using network_test::open_descriptors;
@@ -230,4 +236,121 @@ TEST(NetworkRoad, EndsForAllWhenTheLayerStops) {
   NiHandle hdl = kNoHandle;
   ASSERT_EQ(Ni2Connect(&kLoopbackAddress, server.port, 5000, &hdl), 0);
   EXPECT_TRUE(is_echoed(hdl, "again"));
+}
+
+// ---- Memory that runs out --------------------------------------------------------------------
+namespace {
+
+// Starts the layer, takes the steps until one fails, and stops it, which closes all handles.
+template <class... Step>
+i32 walk(Step... steps) {
+  i32 rc = NiInit();
+  if (rc != 0) return rc;
+  static_cast<void>((((rc = steps()) == 0) && ...));
+  NiThrExit(nullptr);
+  NiExit();
+  return rc;
+}
+
+testing::AssertionResult survives_short_memory(const std::function<i64()>& road) {
+  nlsui_initUnicodeLayer();  // a library that cannot be loaded ends the process
+  // The system's resolver keeps its own lock for good when memory runs out in its first call.
+  platform::services.host_by_name = [](const char*, i32, platform::HostEntry* entry) -> i32 {
+    try {
+      *entry = {"a-router.of-some-length.example", {}, SI_AF_INET, {string("\x7F\0\0\1", 4)}};
+      return 0;
+    } catch (const std::bad_alloc&) {
+      return WSAENOBUFS;
+    }
+  };
+  return survives_failing_allocations(road, 0, {NIEINTERN});
+}
+
+// Both ends of a connection in this thread.
+struct Ends {
+  i32 connect(Connect how) {
+    u16 port = 0;
+    NiHandle listener = kNoHandle;
+    i32 rc = NiBuf2Listen(&port, &listener);
+    if (rc == 0) rc = how(&kLoopbackAddress, port, 5000, &client);
+    return rc != 0 ? rc : NiAccept(listener, 5000, &server, nullptr);
+  }
+  NiHandle client = kNoHandle;
+  NiHandle server = kNoHandle;
+};
+
+i32 read_expecting(NiHandle hdl, i32 expected) {
+  char buffer[1000];
+  i32 length = 0;
+  const i32 rc = NiRead(hdl, buffer, sizeof buffer, 5000, &length);
+  return rc == expected ? 0 : rc == 0 ? NIEINVAL : rc;
+}
+
+}  // namespace
+
+TEST(NetworkRoad, CarriesMessagesOrSaysThatMemoryIsShort) {
+  const auto road = [] {
+    Ends ends;
+    NI_MASK_T ready = {};
+    return walk([&] { return ends.connect(Ni2Connect); },
+                [&] { return NiCheck(ends.client, 5000); },
+                [&] { return NiWrite(ends.client, "hello", 5, 5000, nullptr); },
+                [&] {
+                  network::add_handle(&ready, ends.server);
+                  return NiISelectImpl(&ready, nullptr, 5000);
+                },
+                [&] { return read_expecting(ends.server, 0); },
+                [&] { return read_expecting(ends.client, NIEPING); },
+                [&] { return NiSendErr(NiHdlToRec(ends.server), 5000, NIEROUT_SHUTDOWN); },
+                [&] { return read_expecting(ends.client, NIEROUT_SHUTDOWN); });
+  };
+  EXPECT_TRUE(survives_short_memory(road));
+}
+
+TEST(NetworkRoad, FindsNamesOrSaysThatMemoryIsShort) {
+  const auto road = [] {
+    NI_ROUTE route;
+    u32 address = 0;
+    u16 port = 0;
+    VEM_UC text[100];
+    static constexpr VEM_UC kRoute[] = u"/H/a-router.of-some-length/S/3299/W/secret/H/application";
+    return walk([&] { return NiSecStr2(kRoute, text, std::size(text)); },
+                [&] { return NiIHostToRoute(kRoute, u"3300", MESG_IO, &route); },
+                [&] {
+                  return NiIRouteGetNxt(&route, &route.next, nullptr, nullptr, nullptr, &address,
+                                        &port, nullptr);
+                });
+  };
+  EXPECT_TRUE(survives_short_memory(road));
+}
+
+TEST(NetworkRoad, WakesUpAndHandsOverOrSaysThatMemoryIsShort) {
+  const auto wake_up = [] {
+    NiWakeupServerRec* server = nullptr;
+    NiWakeupClientRec* client = nullptr;
+    i32 rc = NiWakeupOpen(&server);
+    if (rc == 0) rc = NiWakeupAttach(server, &client);
+    if (rc == 0) rc = NiWakeupExec(client);
+    if (client != nullptr) NiWakeupDetach(&client);
+    if (server != nullptr) NiWakeupClose(&server);
+    return rc;
+  };
+  const auto road = [&] {
+    Ends owners;
+    Ends passed;
+    const auto take = [&] {
+      NiHandle taken = kNoHandle;
+      i32 rc = NIETIMEOUT;
+      for (int i = 0; i < 2000 && rc == NIETIMEOUT; ++i) {
+        rc = NiWriteOK(owners.client, 1);
+        if (rc == 0 || rc == NIETIMEOUT) rc = NiAccept(owners.server, 1, &taken, nullptr);
+      }
+      return rc;
+    };
+    return walk(
+        wake_up, [&] { return owners.connect(NiBuf2Connect); },
+        [&] { return passed.connect(Ni2Connect); },
+        [&] { return NiSendHandleEx(owners.client, passed.server, 5000, 0); }, take);
+  };
+  EXPECT_TRUE(survives_short_memory(road));
 }

@@ -75,6 +75,11 @@ u32 report_no_memory_for_image(u32 mask) {
                       {RSCPEINTERN, 12, u"F33", u"cannot malloc for char code convert cache"});
 }
 
+u32 report_cache_damaged(i32 location, u32 mask) {
+  return report_fault(kModule, mask,
+                      {RSCPEINTERN, location, u"F36", u"char code converter damaged"});
+}
+
 u32 rscpcla_cache_layout(u32 size, u32 cache07_size, u16 max_vem_code, u32 mask) {
   CacheImage& image = *rscpgcb_get_ccc_buffer();
   start_header(image, max_vem_code);

@@ -26,6 +26,7 @@ class [[nodiscard]] FreshImage {
 };
 
 u32 report_no_memory_for_image(u32 mask);
+u32 report_cache_damaged(i32 location, u32 mask);
 
 // Fills the header of a fresh image and enters the catalogue.
 u32 rscpcla_cache_layout(u32 size, u32 cache07_size, u16 max_vem_code, u32 mask);

@@ -195,8 +195,7 @@ u32 rscpict4_invalidate_convert_tables(const VEM_UC* table, i32 table_length, co
 // The lock is recursive, so it makes no difference whether the caller has it.
 u32 rscpnr__need_reorg(bool, u32 mask) {
   const CacheLock lock;
-  if (cache_state() == kCacheFailed)
-    return report_fault(kModule, mask, {RSCPEINTERN, 43, u"F36", u"char code converter damaged"});
+  if (cache_state() == kCacheFailed) return report_cache_damaged(43, mask);
   if (!cache_is_usable()) return 0;
 
   const CacheImage& old = *rscpgcb_get_ccc_buffer();

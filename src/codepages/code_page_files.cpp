@@ -63,10 +63,7 @@ const Section* section_named(std::u16string_view line) {
 // False for a row that names no character.
 bool read_point(const Section& section, std::u16string_view line, const CatalogueRow& row,
                 Point* point) {
-  u32 number;
-  if (rscpllcn__check_charno(&number, section.name, line.substr(0, 5), row.name()) != 0)
-    return false;
-  if (rscpvtus__vemchar_to_uchar_chk(&point->character, static_cast<u16>(number)) != 0)
+  if (rscpllcn__check_charno(&point->character, section.name, line.substr(0, 5), row.name()) != 0)
     return false;
   point->length = section.length_digits == 0 ? 1 : number_in(line.substr(6, section.length_digits));
   for (u32 i = 0; i < section.most_bytes; ++i)
@@ -152,14 +149,11 @@ u32 rscpdlff__load_from_file(TableLoad& load, EntryMode mode) {
   return std::ferror(file.get()) ? report_unreadable(*load.row, name) : 0;
 }
 
-u32 rscpllcn__check_charno(u32* number, const VEM_UC* table, std::u16string_view field,
+u32 rscpllcn__check_charno(u32* character, const VEM_UC* table, std::u16string_view field,
                            std::u16string_view code_page) {
-  const i32 value = number_in(field);
-  const u32 highest = std::min<u32>(rscpgcb_get_ccc_buffer()->max_vem_code, 0xFFFF);
-  if (value > 0 && static_cast<u32>(value) <= highest) {
-    *number = value;
-    return 0;
-  }
+  const i32 number = number_in(field);
+  *character = number > 0 ? rscpgcb_get_ccc_buffer()->character_of_number(number) : 0;
+  if (*character != 0 || number == kInternalNull) return 0;
   report_fault(u"rscpll", kTolerateAll,
                {RSCPENOOBJ, 79, u"F23", u"CPCHARNO out of range",
                 FaultText(u"%.*s&%s&%.*s&", static_cast<int>(field.size()), field.data(), table,

@@ -18,6 +18,6 @@
 // skipped.
 u32 rscpdlff__load_from_file(TableLoad& load, EntryMode mode);
 
-// An internal character number from a field of decimal digits. RSCPENOOBJ when it is out of range.
-u32 rscpllcn__check_charno(u32* number, const VEM_UC* table, std::u16string_view field,
+// The character whose internal number stands in the field. RSCPENOOBJ when there is none.
+u32 rscpllcn__check_charno(u32* character, const VEM_UC* table, std::u16string_view field,
                            std::u16string_view code_page);

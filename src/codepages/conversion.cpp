@@ -12,12 +12,14 @@
 #include "codepages/engine_names.h"
 #include "codepages/held_tables.h"
 #include "codepages/host_hooks.h"
+#include "codepages/linear_runs.h"
 #include "codepages/output_codes.h"
 #include "text/formatted_text.h"
 
 namespace {
 
 constexpr std::size_t kLongestInPlace = 512;
+constexpr std::size_t kLongestField = 256;
 
 // ---- The methods -------------------------------------------------------------------------------
 
@@ -94,7 +96,8 @@ void notice_new_language(rscpCObj_t& obj) {
   if (language != obj.ccci_langu) obj.timestamp = 0;
 }
 
-u32 hold_tables(rscpCObj_t& obj, const Method& method, HeldTables& tables) {
+[[gnu::always_inline]] inline u32 hold_tables(rscpCObj_t& obj, const Method& method,
+                                              HeldTables& tables) {
   if (method.follows_language && !obj.ccci_explicit_langu) notice_new_language(obj);
   if (method.reads == Method::kTables && (obj.in_no == 0 || obj.out_no == 0)) {
     return report_no_tables(obj, method.no_tables_location);
@@ -172,7 +175,33 @@ u32 end_with_full_output(Conversion& c, std::size_t out_length) {
 
 // ---- The whole ---------------------------------------------------------------------------------
 
-u32 convert(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in, const u8* in_end) {
+// The runs stand in the object and hold in every image, so a field that lies in them whole is
+// spared the holding of one, which would take longer than its conversion. Otherwise the cursors
+// stay.
+bool convert_field_by_runs(const rscpCObj_t& obj, u8** out, u8* out_end, const u8** in,
+                           const u8* in_end) {
+  const bool widens = obj.method == VEMCCM_tab;
+  if (!widens && obj.method != VEMCCM_nu16le_get_tab) return false;
+  const auto length = static_cast<std::size_t>(in_end - *in);
+  const std::size_t count = widens ? length : length / 2;
+  const std::size_t produced = widens ? 2 * count : count;
+  if (count < kRunBlock || length > kLongestField || (!widens && length % 2 != 0) ||
+      produced > static_cast<std::size_t>(out_end - *out)) {
+    return false;
+  }
+  if (!(widens ? bytes_start_in_runs(obj, *in) : units_start_in_runs(obj, *in, false)))
+    return false;
+  if ((widens ? widen_by_runs : narrow_by_runs)(obj, *in, *out, count) != count) return false;
+  ConverterThreadRecord& thread = *rscptd_thread_data();
+  thread.input_bytes += length;
+  thread.output_bytes += produced;
+  *in = in_end;
+  *out += produced;
+  return true;
+}
+
+[[gnu::noinline]] u32 convert(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in,
+                              const u8* in_end) {
   if (obj == nullptr) return report({RSCPENOCONV, 18, u"F38", u"missing char code param"});
   Conversion c = {*obj, *out, out_end, *in, in_end};
   HeldTables tables;
@@ -220,6 +249,10 @@ u32 convert(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in, const u8* in_
 u32 rscpCConvert(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in, const u8* in_end) {
   if (*out == *in) [[unlikely]]
     return convert_in_place(obj, out, out_end, in, in_end);
+  if (obj != nullptr && obj->fill_rest == FILL_NEVER && cache_state() == kCacheInitialised &&
+      convert_field_by_runs(*obj, out, out_end, in, in_end)) {
+    return 0;
+  }
   return convert(obj, out, out_end, in, in_end);
 }
 

@@ -3,6 +3,7 @@
 // with which a character, and then the method, ends. conversion.cpp is the frame around them.
 #pragma once
 
+#include <bit>
 #include <cstddef>
 #include <cstring>
 
@@ -72,8 +73,10 @@ Verdict repeat_to_end(Conversion& c, Step step) {
   return Verdict::kDone;
 }
 
-constexpr u32 read_unit(const u8* bytes, bool big_endian) {
-  return big_endian ? bytes[0] << 8 | bytes[1] : bytes[1] << 8 | bytes[0];
+inline u32 read_unit(const u8* bytes, bool big_endian) {
+  u16 unit;
+  std::memcpy(&unit, bytes, sizeof unit);
+  return big_endian == (std::endian::native == std::endian::big) ? unit : __builtin_bswap16(unit);
 }
 constexpr bool is_control_code(u32 character) {
   return character < 0x20 || (character >= 0x7F && character <= 0x9F);

@@ -21,11 +21,6 @@ constinit RecordCounts counts{};
 // Converter objects may outlive a finished cache; the next one must not take them for its own.
 constinit u32 last_reorg_version = 0;
 
-u32 report_damaged(i32 location, u32 mask) {
-  return report_fault(kModule, mask,
-                      {RSCPEINTERN, location, u"F36", u"char code converter damaged"});
-}
-
 void read_private_use_characters() {
   PrivateUseCharacters& characters = private_use_characters;
   const VEM_UC intro_before = characters.icon2intro;
@@ -70,7 +65,7 @@ u32 rscpi_init(u32 mask) {
     return 0;
   const CacheLock lock;
   if (cache_state() == kCacheInitialised) return 0;
-  if (cache_state() == kCacheFailed) return report_damaged(43, mask);
+  if (cache_state() == kCacheFailed) return report_cache_damaged(43, mask);
   // Under the lock that is this thread's own start, or one that has failed.
   if (cache_state() == kCacheInitStarted)
     return report_fault(kModule, mask, {RSCPEINTERN, 80, u"F6P", u"char code converter init loop"});
@@ -93,7 +88,7 @@ u32 rscpi_init(u32 mask) {
 u32 rscpf_finish(u32 mask) {
   const CacheLock lock;
   if (cache_state() == kCacheFresh) return 0;
-  if (cache_state() == kCacheFailed) return report_damaged(44, mask);
+  if (cache_state() == kCacheFailed) return report_cache_damaged(44, mask);
   const u32 result = rscpflf__finish_loader(mask);
   if (const CacheImage* image = rscpgcb_get_ccc_buffer()) last_reorg_version = image->reorg_version;
   converter_cache_state = kCacheFresh;

@@ -15,12 +15,13 @@ bool is_stale(const rscpCObj_t& obj) {
 }
 
 // A text that is continued in a shifted state must go on in it, though a new image may number the
-// page's shift pair differently.
+// page's shift pairs differently. Their order stays.
 void carry_shift_state(const rscp2022State_t& before, rscp2022State_t& now) {
-  const u32 pairs = now.in_all_2022_used;
   if (before.in_last_2022_used == 0) return;
-  now.in_last_2022_used =
-      std::has_single_bit(pairs) ? std::bit_width(pairs) : before.in_last_2022_used;
+  const u32 earlier_pairs = before.in_all_2022_used & ((1u << (before.in_last_2022_used - 1)) - 1);
+  u32 pairs = now.in_all_2022_used;
+  for (int i = std::popcount(earlier_pairs); i > 0; i--) pairs &= pairs - 1;
+  if (pairs != 0) now.in_last_2022_used = std::countr_zero(pairs) + 1;
 }
 
 u32 look_up_side_alone(rscpCObj_t& obj, bool input) {

@@ -122,3 +122,18 @@ u32 rscpf1t__flush_one_table(const VEM_UC* table_name) {
                table_name);
   return 0;
 }
+
+bool database_connected() {
+  if (converter_trace_flag_a()) std::fputs("rscpccf: Connected to no Database.\n", stderr);
+  return false;
+}
+
+u32 rscpctdd__check_tabin_DD(const VEM_UC*) {
+  if (converter_trace_flag_b())
+    std::fputs("rscpctdd__check_tabin_DD returned 2 without doing anything \n", stderr);
+  return 2;
+}
+
+void describe_database_table(const VEM_UC*, VEM_UC* field, i32 n) {
+  strcpy_blankpadU16(field, u"no info", n);
+}

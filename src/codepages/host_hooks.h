@@ -123,7 +123,10 @@ class [[nodiscard]] TracedBlock {
 };
 
 // ---- The database, of which this library has none ----------------------------------------------
-// Each answers 0 and says so on standard error when the converter's trace level asks for it.
-u32 rscpli__load_init(u32 tolerated);
-u32 rscpgdi__general_db_init();
-u32 rscpf1t__flush_one_table(const VEM_UC* table_name);
+// They say so on standard error when the converter's trace level asks for it.
+u32 rscpli__load_init(u32 tolerated);                    // 0
+u32 rscpgdi__general_db_init();                          // 0
+u32 rscpf1t__flush_one_table(const VEM_UC* table_name);  // 0: never a roll-back
+bool database_connected();                               // false
+u32 rscpctdd__check_tabin_DD(const VEM_UC* table_name);  // 2
+void describe_database_table(const VEM_UC* table_name, VEM_UC* field, i32 n);  // "no info"

@@ -1,81 +1,38 @@
 // linear_runs.h
 // The quickest road between single bytes and UTF-16. Most pages keep ASCII and their alphabet in
 // the order of Unicode, so that a code and its character differ by a constant. Activation finds the
-// two longest such runs in the tables; text that stays inside them is converted eight characters at
+// two longest such runs in the tables; text that stays inside them is converted many characters at
 // a time, without a table.
 #pragma once
 
-#include <bit>
-#include <cstring>
+#include <cstddef>
 
 #include "codepages/cache_image.h"
-#include "codepages/converter_object.h"
+#include "codepages/conversion_methods.h"
 
 // Fills obj->runs for its method and tables; they stay empty for a method that uses none.
 void find_linear_runs(rscpCObj_t* obj, const CacheImage& image);
 
-constexpr bool is_big_endian_kind(u32 kind) { return kind == NLS_UCS_2h || kind == NLS_UTF_16h; }
+// So many input bytes are taken singly before the runs are tried again.
+constexpr std::size_t kBytesBetweenRuns = 128;
 
-class LinearRuns {
- public:
-  static constexpr std::size_t kBlock = 8;
+// Runs take no fewer characters than these.
+constexpr std::size_t kRunBlock = 8;
 
-  LinearRuns(const LinearRun (&runs)[2], bool big_endian_units)
-      : runs_{runs[0], runs[1]},
-        swapped_(big_endian_units != (std::endian::native == std::endian::big)) {}
+inline bool is_in_runs(const rscpCObj_t& obj, u32 code) {
+  return (code - obj.runs[0].first < obj.runs[0].count) |
+         (code - obj.runs[1].first < obj.runs[1].count);
+}
 
-  // Both convert a leading part of `count` characters and answer its length.
-  std::size_t widen(const u8* in, u8* out, std::size_t count) const {
-    return in_blocks(count, [&](std::size_t at) {
-      Bytes bytes;
-      std::memcpy(&bytes, in + at, sizeof bytes);
-      Units units = __builtin_convertvector(bytes, Units);
-      if (!translate(units)) return false;
-      units = in_text_order(units);
-      std::memcpy(out + 2 * at, &units, sizeof units);
-      return true;
-    });
-  }
+// Whether a block is worth a try, judged by its ends: text in another script rarely passes.
+inline bool bytes_start_in_runs(const rscpCObj_t& obj, const u8* in) {
+  return is_in_runs(obj, in[0]) && is_in_runs(obj, in[kRunBlock - 1]);
+}
+inline bool units_start_in_runs(const rscpCObj_t& obj, const u8* in, bool big_endian) {
+  return is_in_runs(obj, read_unit(in, big_endian)) &&
+         is_in_runs(obj, read_unit(in + 2 * (kRunBlock - 1), big_endian));
+}
 
-  std::size_t narrow(const u8* in, u8* out, std::size_t count) const {
-    return in_blocks(count, [&](std::size_t at) {
-      Units units;
-      std::memcpy(&units, in + 2 * at, sizeof units);
-      units = in_text_order(units);
-      if (!translate(units)) return false;
-      const Bytes bytes = __builtin_convertvector(units, Bytes);
-      std::memcpy(out + at, &bytes, sizeof bytes);
-      return true;
-    });
-  }
-
- private:
-  using Units [[gnu::vector_size(2 * kBlock)]] = u16;
-  using Bytes [[gnu::vector_size(kBlock)]] = u8;
-
-  // The last block overlaps the one before it, so that a field needs no single steps.
-  template <typename Convert>
-  static std::size_t in_blocks(std::size_t count, Convert convert) {
-    if (count < kBlock) return 0;
-    std::size_t done = 0;
-    for (; done + kBlock < count; done += kBlock) {
-      if (!convert(done)) return done;
-    }
-    return convert(count - kBlock) ? count : done;
-  }
-
-  Units in_text_order(Units units) const { return swapped_ ? units << 8 | units >> 8 : units; }
-
-  bool translate(Units& codes) const {
-    const auto in_first = Units(codes - runs_[0].first < runs_[0].count);
-    const auto in_second = Units(codes - runs_[1].first < runs_[1].count);
-    codes += (in_first & runs_[0].distance) | (in_second & runs_[1].distance);
-    const Units inside = in_first | in_second;
-    u64 halves[2];
-    std::memcpy(halves, &inside, sizeof halves);
-    return (halves[0] & halves[1]) == ~u64{0};
-  }
-
-  LinearRun runs_[2];
-  bool swapped_;
-};
+// Convert a leading part of `count` characters, and answer its length.
+std::size_t widen_by_runs(const rscpCObj_t& obj, const u8* in, u8* out, std::size_t count);
+std::size_t narrow_by_runs(const rscpCObj_t& obj, const u8* in, u8* out, std::size_t count);

@@ -8,14 +8,15 @@
 // The entry of a character up to the image's highest; a rule for its whole block counts as its own.
 inline T3Entry output_entry(const CacheImage& image, const T2Entry* root, u32 character) {
   const T2Entry block = root[character / kT3Characters];
-  if (block.is_table()) return image.t3(block.table())[character % kT3Characters];
+  if (block.is_table()) [[likely]]
+    return image.t3(block.table())[character % kT3Characters];
   return block.is_rule() ? T3Entry::by_rule(block.rule(), block.attribute()) : T3Entry{};
 }
 
 // The usual codes, of one or two bytes, into room for two. Answers the length; 0 for other entries.
 inline u32 write_short_code(T3Entry entry, u32 character, u8* out) {
   const u32 length = entry.length();
-  if (length - 1 < 2) {
+  if (length - 1 < 2) [[likely]] {
     out[length - 1] = entry.byte(1);  // no branch, and nothing behind a single byte is touched
     out[0] = entry.byte(0);
     return length;

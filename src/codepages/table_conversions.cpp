@@ -1,6 +1,8 @@
 // The methods that find every input character by walking the input tables. They differ in what
 // they do with bytes that form none.
 #include <algorithm>
+#include <bit>
+#include <cstring>
 
 #include "codepages/character_input.h"
 #include "codepages/character_lengths.h"
@@ -10,59 +12,66 @@
 
 namespace {
 
-// So many bytes are taken singly before the runs are tried again.
-constexpr std::size_t kSingleSteps = 32;
+constexpr T2Entry kNativeUnits =
+    T2Entry::by_rule(std::endian::native == std::endian::big ? kRuleU2h : kRuleU2l, 0);
+
+// Whether the entry is of the kind and holds 16 bits for a character of as many bytes as were read.
+constexpr bool is_plain(T1Entry entry, T1Entry::Kind kind) {
+  return entry.bits >> 16 == T1Entry::make(kind, 0, 0).bits >> 16;
+}
 
 // Nearly all text consists of characters of one or two bytes that become one or two bytes. Converts
-// such while they last; the general step would give the same.
-void convert_usual_characters(Conversion& c) {
+// such up to `stop`, for which there is room; false when another kind comes first. The general
+// step would give the same.
+bool convert_usual_characters(Conversion& c, const u8* stop) {
   const CacheImage& image = *c.image;
   const T1Entry* const first_table = image.t1(c.obj.in_no);
   const T2Entry* const output = image.t2(c.obj.out_no);
-  const LinearRuns runs(c.obj.runs, is_big_endian_kind(c.obj.out_major));
+  const u8* const last = c.in_end - 1;
   const u8* in = c.in;
   u8* out = c.out;
-  const u8* const in_end = c.in_end;
-  const auto sure_to_fit = [&] {
-    return std::min<std::size_t>(in_end - in, (c.out_end - out) / 2);
-  };
-
-  const auto convert_one = [&] {
+  while (in < stop) {
     T1Entry entry = first_table[*in];
-    std::size_t length = 1;
+    const u8* next = in + 1;
     if (entry.kind() == T1Entry::kLink) {
-      if (in + 1 == in_end) return false;
-      entry = image.t1(entry.table())[in[length++]];
+      if (in == last) break;
+      entry = image.t1(entry.table())[*next++];
     }
-    if (entry.bits >> 16 == T1Entry::code(0).bits >> 16) {
-      const u32 character = entry.character();
-      const u32 written = write_short_code(output_entry(image, output, character), character, out);
-      if (written == 0) return false;
-      out += written;
-    } else if (entry.bits >> 16 == T1Entry::two_bytes(0, 0, 0).bits >> 16) {
+    const auto unit = static_cast<u16>(entry.bits);
+    if (is_plain(entry, T1Entry::kCode)) [[likely]] {
+      if (output[unit / kT3Characters].bits == kNativeUnits.bits) [[likely]] {
+        std::memcpy(out, &unit, sizeof unit);
+        out += sizeof unit;
+      } else {
+        const u32 written = write_short_code(output_entry(image, output, unit), unit, out);
+        if (written == 0) break;
+        out += written;
+      }
+    } else if (is_plain(entry, T1Entry::kTwoBytes)) {
       *out++ = entry.first_of_two();
       *out++ = entry.last_byte();
-    } else if (entry.bits >> 16 == T1Entry::one_byte(0, 0).bits >> 16) {
+    } else if (is_plain(entry, T1Entry::kOneByte)) {
       *out++ = entry.last_byte();
     } else {
-      return false;
+      break;
     }
-    in += length;
-    return true;
-  };
-
-  for (;;) {
-    const std::size_t widened = runs.widen(in, out, sure_to_fit());
-    in += widened;
-    out += 2 * widened;
-    const u8* const stop = in + std::min(sure_to_fit(), kSingleSteps);
-    if (in == stop) break;
-    while (in < stop && convert_one()) {
-    }
-    if (in < stop) break;
+    in = next;
   }
   c.in = in;
   c.out = out;
+  return in >= stop;
+}
+
+void convert_quickly(Conversion& c) {
+  const auto sure_to_fit = [&] { return std::min(c.rest(), c.room() / 2); };
+  while (sure_to_fit() != 0) {
+    if (c.rest() >= kRunBlock && bytes_start_in_runs(c.obj, c.in)) {
+      const std::size_t widened = widen_by_runs(c.obj, c.in, c.out, sure_to_fit());
+      c.in += widened;
+      c.out += 2 * widened;
+    }
+    if (!convert_usual_characters(c, c.in + std::min(sure_to_fit(), kBytesBetweenRuns))) return;
+  }
 }
 
 bool takes_shorter_at_end(const rscpCObj_t& obj) {
@@ -90,7 +99,7 @@ Verdict convert_by_tables(Conversion& c) {
   // In the Unicode forms every character is one for the general step.
   const bool has_usual = c.obj.in_major < NLS_UCS_2h || c.obj.in_major > NLS_UTF_16l;
   return repeat_to_end(c, [&](Conversion&) {
-    if (has_usual) convert_usual_characters(c);
+    if (has_usual) convert_quickly(c);
     return c.in == c.in_end ? Verdict::kDone : convert_from(c, c.obj.in_no);
   });
 }

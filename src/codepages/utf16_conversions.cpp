@@ -12,8 +12,6 @@ namespace {
 
 enum class Checks { kNone, kControls, kControlsAndOwnCharacters };
 
-// So many units are taken singly before the runs are tried again.
-constexpr std::size_t kSingleSteps = 32;
 constexpr u32 kFirstPrivateHighSurrogate = 0xDB80;
 
 template <Checks checks>
@@ -23,42 +21,49 @@ constexpr bool is_usual(u32 unit) {
   return !is_high_surrogate(unit);
 }
 
-// Nearly all text consists of units that stand alone and become one or two bytes. Converts such
-// while they last; the general step would give the same.
+// Nearly all text consists of units that stand alone and become one or two bytes. Converts such up
+// to `stop`, for which there is room; false when another kind comes first. The general step would
+// give the same.
 template <bool big_endian, Checks checks>
-void convert_usual_units(Conversion& c) {
+bool convert_usual_units(Conversion& c, const u8* stop) {
   const CacheImage& image = *c.image;
   const T2Entry* const output = image.t2(c.obj.out_no);
-  const LinearRuns runs(c.obj.runs, big_endian);
   const u8* in = c.in;
   u8* out = c.out;
-  const auto units_left = [&] { return static_cast<std::size_t>(c.in_end - in) / 2; };
-  const auto room = [&] { return static_cast<std::size_t>(c.out_end - out); };
-
-  for (;;) {
-    const std::size_t narrowed = runs.narrow(in, out, std::min(units_left(), room()));
-    in += 2 * narrowed;
-    out += narrowed;
-    const u8* const stop = in + 2 * std::min({units_left(), room() / 2, kSingleSteps});
-    if (in == stop) break;
-    for (; in != stop; in += 2) {
-      const u32 unit = read_unit(in, big_endian);
-      if (!is_usual<checks>(unit)) break;
-      const u32 written = write_short_code(output_entry(image, output, unit), unit, out);
-      if (written == 0) break;
-      out += written;
-    }
-    if (in != stop) break;
+  for (; in != stop; in += 2) {
+    const u32 unit = read_unit(in, big_endian);
+    if (!is_usual<checks>(unit)) [[unlikely]]
+      break;
+    const u32 written = write_short_code(output_entry(image, output, unit), unit, out);
+    if (written == 0) [[unlikely]]
+      break;
+    out += written;
   }
   c.in = in;
   c.out = out;
+  return in == stop;
+}
+
+template <bool big_endian, Checks checks>
+void convert_quickly(Conversion& c) {
+  const auto sure_to_fit = [&] { return std::min(c.rest(), c.room()) & ~std::size_t{1}; };
+  while (sure_to_fit() != 0) {
+    if (c.rest() >= 2 * kRunBlock && units_start_in_runs(c.obj, c.in, big_endian)) {
+      const std::size_t narrowed =
+          narrow_by_runs(c.obj, c.in, c.out, std::min(c.rest() / 2, c.room()));
+      c.in += 2 * narrowed;
+      c.out += narrowed;
+    }
+    const u8* const stop = c.in + std::min(sure_to_fit(), kBytesBetweenRuns);
+    if (!convert_usual_units<big_endian, checks>(c, stop)) return;
+  }
 }
 
 Verdict encode(Conversion& c, u32 character, std::size_t length) {
   return c.consume(length, verdict_of(c, rscpeu4__encode_u4(c, character)));
 }
 
-Verdict convert_one(Conversion& c, bool big_endian, Checks checks) {
+[[gnu::noinline]] Verdict convert_one(Conversion& c, bool big_endian, Checks checks) {
   if (c.rest() < 2) return Verdict::kPartial;
   const auto unit_at = [&](std::size_t index) { return read_unit(c.in + 2 * index, big_endian); };
   const u32 unit = unit_at(0);
@@ -85,7 +90,7 @@ Verdict convert_one(Conversion& c, bool big_endian, Checks checks) {
 template <bool big_endian, Checks checks>
 Verdict convert_utf16(Conversion& c) {
   return repeat_to_end(c, [&](Conversion&) {
-    convert_usual_units<big_endian, checks>(c);
+    convert_quickly<big_endian, checks>(c);
     return c.in == c.in_end ? Verdict::kDone : convert_one(c, big_endian, checks);
   });
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <iterator>
+#include <new>
 #include <string_view>
 
 #include "network/name_lookup_cache.h"
@@ -160,7 +161,7 @@ std::size_t find_marker(u16string_view route, u16string_view letters) {
 
 }  // namespace
 
-i32 NiSecStr2(const VEM_UC* route, VEM_UC* buffer, u32 capacity) {
+i32 NiSecStr2(const VEM_UC* route, VEM_UC* buffer, u32 capacity) try {
   if (route == nullptr || buffer == nullptr) return NIEINVAL;
   u16string_view rest = route;
   if (rest.size() >= capacity) return NIETOO_SMALL;
@@ -180,6 +181,8 @@ i32 NiSecStr2(const VEM_UC* route, VEM_UC* buffer, u32 capacity) {
   if (masked.size() >= capacity) return NIETOO_SMALL;
   *std::copy(masked.begin(), masked.end(), buffer) = 0;
   return 0;
+} catch (const std::bad_alloc&) {
+  return NIEINTERN;
 }
 
 const VEM_UC* NiSecStr(const VEM_UC* route) {

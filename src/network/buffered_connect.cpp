@@ -114,6 +114,7 @@ i32 NiBufIConnect(const VEM_UC* host, const VEM_UC* service, const u32* address,
     --route.hops_left;
     address = &first_hop;
   }
+  // Callers rely on: a plain connect with a time-out of 0 waits without limit.
   const platform::Deadline deadline(timeout == 0 && !buffered ? NI_BLOCK : timeout);
   NiHdlRec* rec = nullptr;
   i32 rc = NiIConnect(address, port, deadline.remaining_ms(), 1, &rec);

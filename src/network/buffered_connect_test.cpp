@@ -227,4 +227,19 @@ TEST(BufferedAccept, OutlivesFailures) {
   EXPECT_EQ(NiBufAccept(listening, kPatience, &accepted, nullptr), 0);
 }
 
+TEST_F(BufferedConnect, AsksWhetherItCanWriteAndHearsOfTheRefusal) {
+  const std::u16string route = u"/H/127.0.0.1/S/" + service + u"/H/app";
+  NiBufConnect(route.c_str(), u"3300", 0, &hdl);
+  ASSERT_NE(hdl, kNoHandle);
+  const TestPeer router = listener.accept();
+  router.send(control_message(0, {}, NIEROUT_PERM_DENIED));
+  ASSERT_EQ(NiPeek(hdl, kPatience), 0);
+  for (int i = 0; i < 2; ++i) {
+    ErrClear();
+    EXPECT_EQ(NiWriteOK(hdl, kPatience), NIEROUT_PERM_DENIED);
+    EXPECT_EQ(std::u16string(ErrGetFld(ERR_FLD_RC)), u"-94");
+  }
+  EXPECT_EQ(NiWrite(hdl, "x", 1, 0, nullptr), NIEROUT_PERM_DENIED);
+}
+
 }  // namespace

@@ -44,25 +44,16 @@ void release_packets(NiBufExt* ext) {
   ext->user_out.clear();
   ext->in_buf.reset();
   ext->in_ready.reset();
+  ext->in_later.clear();
   TRACE(2, u"NiBufSetStat: Freed out-queue (hdl %d, heap %u)\n", NiRecToHdl(ext->hdl),
         network::packet_heap().used);
 }
 
-// Tells the user why the connection ended, once.
+// Callers rely on: the user is told once why the connection ended; after that it is NIEINTERN.
 i32 deliver_error(NiBufExt* ext) {
-  const i32 code = std::exchange(ext->error_code, 0);
-  if (code == 0) {
-    TRACE_ERROR(u"NiBufCheckErr: Buffer hdl %d in stat err without errinfo", NiRecToHdl(ext->hdl));
-    return NI_FAILURE(NIEINTERN, u"NiBufCheckErr: Buffer in stat err without errinfo");
-  }
-  if (const network::HeldPacket record = std::move(ext->error_record); record) {
-    ErrCpTo(reinterpret_cast<const VEM_UC*>(record->data),
-            static_cast<u32>(record->len) / sizeof(VEM_UC));
-  } else {
-    NiErrSet(code);
-  }
-  TRACE(3, u"NiBufCheckErr: Setting errinfo from buffer hdl %d (rc=%d)\n", NiRecToHdl(ext->hdl),
-        code);
+  const i32 code = network::show_error(ext);
+  ext->error_code = 0;
+  ext->error_record.reset();
   return code;
 }
 
@@ -76,7 +67,7 @@ i32 set_talkmode(NiBufExt* ext, u32 mode, bool later) {
   later = later || ext->handshake > 0;
   (later ? ext->saved_talkmode : ext->talkmode) = static_cast<u8>(mode);
   TRACE(2, u"NiBufSetParam: hdl %d, set %s talkmode %s\n", NiRecToHdl(ext->hdl),
-        later ? u"save" : u"", NiTalkModeName(static_cast<u8>(mode)));
+        later ? u"save" : u"", talk_mode_name(static_cast<u8>(mode)));
   return 0;
 }
 
@@ -104,6 +95,23 @@ i32 set_buffering(NiBufExt* ext, u32 value) {
 NiBufExt* network::buffered_handles = nullptr;
 platform::Lock network::buffered_handles_lock = {};
 
+i32 network::show_error(const NiBufExt* ext) {
+  const i32 code = ext->error_code;
+  if (code == 0) {
+    TRACE_ERROR(u"NiBufCheckErr: Buffer hdl %d in stat err without errinfo", NiRecToHdl(ext->hdl));
+    return NI_FAILURE(NIEINTERN, u"NiBufCheckErr: Buffer in stat err without errinfo");
+  }
+  if (const NiBufPacket* const record = ext->error_record.get()) {
+    ErrCpTo(reinterpret_cast<const VEM_UC*>(record->data),
+            static_cast<u32>(record->len) / sizeof(VEM_UC));
+  } else {
+    NiErrSet(code);
+  }
+  TRACE(3, u"NiBufCheckErr: Setting errinfo from buffer hdl %d (rc=%d)\n", NiRecToHdl(ext->hdl),
+        code);
+  return code;
+}
+
 const NiBufOps kBufferedOps = {
     .close = NiBufClose,
     .read = NiBufRead,
@@ -126,6 +134,9 @@ i32 NiBufHdlInit(NiHdlRec* rec) {
   rec->accept_init = NiBufHdlInit;
   rec->buf_ops = &kBufferedOps;
   ext->hdl = rec;
+  // What a plain read has held back.
+  (rec->bytes_to_read != 0 ? ext->in_buf : ext->in_ready) =
+      network::HeldPacket(std::exchange(rec->held_input, nullptr));
   NiBufSetStat(ext, NIBUF_OK);
   return 0;
 }
@@ -175,6 +186,7 @@ i32 NiBufErr(NiBufExt* ext, i32 code) {
     return code;
   }
   ext->in_ready.reset();
+  ext->in_later.clear();
   ext->event = false;
   NiErrSet(code);
   TRACE(3, u"NiBufErr: save ni-returncode %d in buffer\n", code);

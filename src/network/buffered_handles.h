@@ -61,8 +61,9 @@ struct NiBufExt {
   u8 saved_talkmode = MESG_IO;
   u8 handshake = 0;
 
-  network::HeldPacket in_buf;    // the message being read
-  network::HeldPacket in_ready;  // a complete message for the reader
+  network::HeldPacket in_buf;     // the message being read
+  network::HeldPacket in_ready;   // a complete message for the reader
+  network::PacketQueue in_later;  // those that came behind it while a hand-over had to go on
   bool event = false;  // in place of one: a connection to be collected, or an answered keep-alive
   NiBufPacket reader = {};  // while NiBufRead waits: its caller's buffer, in_buf if a message fits
 
@@ -90,6 +91,12 @@ struct NiBufExt {
   bool sel_write = false;
 
   bool has_output() const { return !ready_out.empty() || !user_out.empty(); }
+  // Whether some of it waits for nothing but the socket.
+  bool wants_to_write() const {
+    return !ready_out.empty() || (!user_out.empty() && handshake == 0);
+  }
+  // The mode of what the user writes now.
+  u8 user_talkmode() const { return handshake > 0 ? saved_talkmode : talkmode; }
   bool holds_messages() const { return in_buf || in_ready || has_output(); }  // or a part of one
   // Whether the reader gets an answer at once: a message, an event or the connection's error.
   bool has_input() const { return in_ready || event || bufstat == NIBUF_ERR; }
@@ -124,5 +131,8 @@ namespace network {
 // The newest buffered handle, and the lock for the list.
 extern NiBufExt* buffered_handles;
 extern platform::Lock buffered_handles_lock;
+
+// For a handle in NIBUF_ERR: as NiBufCheckErr, but the next call can still be told, too.
+i32 show_error(const NiBufExt* ext);
 
 }  // namespace network

@@ -49,11 +49,13 @@ bool is_ping_next(NiHdlRec* rec, const platform::Deadline& deadline) {
   constexpr std::string_view kPingStart("\0\0\0\x08NI_P", 8);
   char start[kPingStart.size()];
   i32 received = 0;
+  if (rec->hdr_to_read != 0 || rec->bytes_to_read != 0) return true;  // a part of it is read
   return NiIPeek(NiRecToHdl(rec), &rec->sock, SI_PEEK_READ, deadline.remaining_ms()) == 0 &&
          platform::socket_receive(rec->sock.socket, start, sizeof start,
                                   platform::SOCKET_PEEK | platform::SOCKET_NO_WAIT,
                                   &received) == 0 &&
-         std::string_view(start, static_cast<u32>(received)) == kPingStart;
+         received > 0 &&
+         kPingStart.starts_with(std::string_view(start, static_cast<u32>(received)));
 }
 
 i32 allocate_input(NiBufExt* ext, i32 length) {
@@ -165,22 +167,8 @@ i32 filter_input(NiBufExt* ext, const platform::Deadline& deadline) {
   return sent == 0 || sent == NIETIMEOUT ? NIEOPCODE : sent;
 }
 
-// One step towards input: takes what the partner sends, and writes what is ready while it waits.
-i32 move_data(NiBufExt* ext, const platform::Deadline& deadline) {
-  if (ext->ready_out.empty()) return NiBufIn(ext, deadline);
-  NiHdlRec* const rec = ext->hdl;
-  i32 rc =
-      NiIPeek(NiRecToHdl(rec), &rec->sock, SI_PEEK_READ | SI_PEEK_WRITE, deadline.remaining_ms());
-  if (rc != 0) return rc;
-  rc = NiBufOut(ext, 0);
-  if (rc == 0 || rc == NIETIMEOUT) rc = NiBufIn(ext, 0);
-  return rc == NIETIMEOUT ? 0 : rc;
-}
-
-}  // namespace
-
-i32 NiBufIn(NiBufExt* ext, const platform::Deadline& deadline) {
-  if (ext->has_input()) return 0;
+// NiBufIn, whatever waits for the reader already.
+i32 take_input(NiBufExt* ext, const platform::Deadline& deadline) {
   if (ext->hdl->state == NI_LISTEN ||
       (ext->bufstat == NIBUF_ACCEPTING && !is_ping_next(ext->hdl, deadline))) {
     return accept_connection(ext, deadline.remaining_ms());
@@ -194,16 +182,53 @@ i32 NiBufIn(NiBufExt* ext, const platform::Deadline& deadline) {
     return 0;
   }
   if (rc != 0) return NiBufErr(ext, rc);
-  ext->in_ready = std::move(ext->in_buf);
+  if (ext->in_ready) {
+    ext->in_later.push(std::move(ext->in_buf));
+  } else {
+    ext->in_ready = std::move(ext->in_buf);
+  }
   TRACE(3, u"NiBufIn: Packet complete for hdl %d\n", NiRecToHdl(ext->hdl));
   return 0;
 }
 
+void bring_next_message_forward(NiBufExt* ext) {
+  if (!ext->in_ready && !ext->in_later.empty()) ext->in_ready = ext->in_later.pop();
+}
+
+// One step towards input: takes what the partner sends, and writes what waits meanwhile.
+i32 move_data(NiBufExt* ext, const platform::Deadline& deadline) {
+  if (!ext->wants_to_write()) return take_input(ext, deadline);
+  NiHdlRec* const rec = ext->hdl;
+  i32 rc =
+      NiIPeek(NiRecToHdl(rec), &rec->sock, SI_PEEK_READ | SI_PEEK_WRITE, deadline.remaining_ms());
+  if (rc != 0) return rc;
+  rc = NiBufOut(ext, 0);
+  if (rc == 0 || rc == NIETIMEOUT) rc = take_input(ext, 0);
+  return rc == NIETIMEOUT ? 0 : rc;
+}
+
+bool needs_input(const NiBufExt* ext, i32 direction) {
+  if (direction == 1) return !ext->has_input();
+  if (ext->handshake == 0 || ext->bufstat == NIBUF_ERR) return false;
+  // The new owner's answers in a hand-over may stand behind what it had to say to the reader.
+  constexpr u32 kMostReadAhead = 100;
+  const bool is_giving = ext->pass_hdl.hdl != kNoHandle && ext->bufstat == NIBUF_OK;
+  return !ext->has_input() || (is_giving && ext->in_later.size() < kMostReadAhead);
+}
+
+}  // namespace
+
+i32 NiBufIn(NiBufExt* ext, const platform::Deadline& deadline) {
+  return ext->has_input() ? 0 : take_input(ext, deadline);
+}
+
 i32 NiBufWait(NiBufExt* ext, const platform::Deadline& deadline, i32 direction) {
   ErrClear();
-  while (!ext->has_input() && (direction == 1 || ext->handshake > 0)) {
-    if (const i32 rc = move_data(ext, deadline); rc != 0) return rc;
-    if (!ext->has_input() && deadline.remaining_ms() == 0) break;
+  while (needs_input(ext, direction)) {
+    const i32 rc = move_data(ext, deadline);
+    const bool is_for_the_reader = rc == NIEPING && direction == 2;
+    if (rc != 0 && !is_for_the_reader) return rc;
+    if (deadline.remaining_ms() == 0) break;
   }
   return direction == 2 ? NiBufOut(ext, deadline) : 0;
 }
@@ -217,7 +242,9 @@ i32 NiBufRead(NiBufExt* ext, void* buffer, i32 size, i32 timeout, i32* read) {
   if (read != nullptr) *read = 0;
   if (const i32 rc = NiBufCheckErr(ext, 1); rc != 0) return rc;
   if (!ext->in_ready) return NI_FAILURE(NIETIMEOUT, u"");
-  return NiBufCpFrom(ext->in_ready.variable(), buffer, size, read);
+  const i32 rc = NiBufCpFrom(ext->in_ready.variable(), buffer, size, read);
+  bring_next_message_forward(ext);
+  return rc;
 }
 
 i32 NiBufReceive(NiHandle hdl, NiBufPacket** packet, i32 timeout) {
@@ -228,5 +255,6 @@ i32 NiBufReceive(NiHandle hdl, NiBufPacket** packet, i32 timeout) {
   if (const i32 rc = NiPeek(hdl, timeout); rc != 0) return rc;
   if (const i32 rc = NiBufCheckErr(ext, 1); rc != 0) return rc;
   *packet = ext->in_ready.release();
+  bring_next_message_forward(ext);
   return 0;
 }

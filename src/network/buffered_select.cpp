@@ -13,9 +13,6 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nibuf";
 
-bool wants_to_write(const NiBufExt* ext) {
-  return !ext->ready_out.empty() || (!ext->user_out.empty() && ext->handshake == 0);
-}
 bool wants_to_read(const NiBufExt* ext) {
   return !ext->has_input() && (ext->in_buf || ext->handshake > 0);
 }
@@ -53,7 +50,7 @@ NiBufExt* prepare_sets(SI_FD_SET* read_set, SI_FD_SET* write_set, bool* at_once)
     if (sel_write && ext->handshake > 0 && ext->ready_out.empty()) {
       SiFdClr(sock, write_set);  // it is the partner's answer that makes it free for the caller
     }
-    if (!sel_write && wants_to_write(ext)) {
+    if (!sel_write && ext->wants_to_write()) {
       SiFdSet(sock, write_set);
       TRACE(3, u"NiBufSelect: PRE: hdl %d added to write-mask (%s)\n", hdl,
             ext->bufstat == NIBUF_CONN_WAIT ? u"CONN_WAIT" : u"OUT");
@@ -167,7 +164,7 @@ i32 NiBufCheck(NiBufExt* ext, i32 timeout, u32* count, i32 direction) {
 u32 NiBufWaitMask(NiBufExt* ext, u32* ready_kind, u32* interest, u8* ready) {
   *ready_kind = *interest = 0;
   if (ext->bufstat == NIBUF_OFF) return NIBUF_OFF;
-  if (wants_to_write(ext)) *interest |= 2;
+  if (ext->wants_to_write()) *interest |= 2;
   if (wants_to_read(ext)) *interest |= 1;
   if (!ext->has_input()) return ext->bufstat;
   *ready = 1;

@@ -1,8 +1,10 @@
 #include "network/close_and_shutdown.h"
 
+#include "network/message_packets.h"
 #include "network/network_handles.h"
 #include "network/pass_connection.h"
 #include "network/socket_primitives.h"
+#include "network/socket_setup.h"
 
 namespace {
 
@@ -32,6 +34,9 @@ i32 NiICloseHandle(NiHdlRec** handle) {
   }
   if (rec->buf_ops != nullptr && rec->buf_ops->close != nullptr) rec->buf_ops->close(rec->buf_ext);
   delete std::exchange(rec->pass_info, nullptr);
+  NiBufFree(&rec->held_input);
+  NiBufFree(&rec->control_rest);
+  network::release_range_port(rec);
 
   const SI_SOCK sock = rec->sock;
   const SI_SOCK local_sock = rec->local_sock;
@@ -76,7 +81,9 @@ i32 NiIShutdownHandle(NiHdlRec* rec, i32 direction) {
            direction != SI_SHUT_SEND ? u'r' : u'-', direction != SI_SHUT_RECEIVE ? u'w' : u'-', hdl,
            socket);
 
+  if (direction != SI_SHUT_RECEIVE) network::release_range_port(rec);
   const i32 rc = SiShutdown(&rec->sock, direction);
+  if (rc == SI_OK && direction != SI_SHUT_SEND) rec->input_ended = true;
   if (rc == SI_OK) return 0;
   return NI_SOCKET_FAILURE(u"NiIShutdownHandle", SI_FN_SHUTDOWN, hdl, rec->sock, rc, nullptr);
 }

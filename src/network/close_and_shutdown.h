@@ -13,7 +13,8 @@ i32 NiICloseHandle(NiHdlRec** rec);
 i32 NiCloseHandle(NiHandle hdl);
 i32 NiCloseHandleKP(NiHandle hdl);  // the same
 
-// direction 0 ends reading, 1 writing, 2 both. The handle stays open.
+// direction 0 ends reading, 1 writing, 2 both. The handle stays open; reads of its socket then
+// answer NIECONN_BROKEN, whatever has come.
 i32 NiIShutdownHandle(NiHdlRec* rec, i32 direction);
 i32 NiShutdownHandle(NiHandle hdl, i32 direction);
 

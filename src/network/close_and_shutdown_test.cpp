@@ -58,3 +58,15 @@ TEST(Shutdown, EndsOneDirection) {
   EXPECT_EQ(NiRead(side.hdl, buffer, sizeof buffer, 1000, &received), 0);
   EXPECT_EQ(received, 11);
 }
+
+TEST(Shutdown, ForReadingKeepsOutWhatComesLater) {
+  const TestHandle side;
+  EXPECT_EQ(NiShutdownHandle(side.hdl, 0), 0);
+  side.peer.send(network_test::message("late"));
+  char buffer[100];
+  i32 received = 0;
+  EXPECT_EQ(NiRead(side.hdl, buffer, sizeof buffer, 1000, &received), NIECONN_BROKEN);
+  EXPECT_EQ(NiRawRead(side.hdl, buffer, sizeof buffer, 1000, &received), NIECONN_BROKEN);
+  EXPECT_EQ(NiWrite(side.hdl, "said", 4, 1000, &received), 0);
+  EXPECT_EQ(side.peer.receive(8), network_test::message("said"));
+}

@@ -53,6 +53,20 @@ i32 prepare_socket(NiHdlRec* rec) {
   return rc;
 }
 
+// A socket that connects to its own address and port, where nobody listens, answers itself.
+i32 refuse_own_echo(SI_SOCK* sock) {
+  platform::SocketAddress local;
+  platform::SocketAddress peer;
+  if (platform::socket_name(sock->socket, &local) != 0 ||
+      platform::socket_peer_name(sock->socket, &peer) != 0 || local != peer) {
+    return 0;
+  }
+  // Broken off, it leaves nothing behind on the port that the missing server needs.
+  platform::socket_set_option(sock->socket, SI_SOL_SOCKET, SI_SO_LINGER, 1, 0);
+  return NI_CALL_FAILURE(NIECONN_REFUSED, SiOsCallName(SI_FN_CONNECT), WSAECONNREFUSED,
+                         u"NiPConnect");
+}
+
 i32 connect_failure(const NiHdlRec* rec, i32 rc, const VEM_UC* operation) {
   if (rc == NIETIMEOUT) {
     NI_FAILURE(NIECONN_PENDING, u"%s", operation);
@@ -70,7 +84,7 @@ i32 connect_failure(const NiHdlRec* rec, i32 rc, const VEM_UC* operation) {
 i32 NiPConnect(SI_SOCK* sock, const platform::SocketAddress& peer, i32 timeout) {
   const i32 rc = SiConnect(sock, &peer.ipv4, peer.port);
   if (rc == SI_OK) {
-    NiPForgetFailedPeer();
+    forget_failed_peer();
     return 0;
   }
   if (rc == SI_ECONN_INPROG) TRACE(2, u"NiPConnect: connect in progress\n");
@@ -79,7 +93,7 @@ i32 NiPConnect(SI_SOCK* sock, const platform::SocketAddress& peer, i32 timeout) 
   }
   if (rc == SI_ECONN_INPROG || rc == SI_EINTR) return NiPConnect2(sock, peer, timeout);
 
-  const bool is_new = NiPNoteFailedPeer(peer);
+  const bool is_new = note_failed_peer(peer);
   if (!is_new) {
     TRACE(2, u"NiPConnect: connect to partner failed (errno %d)\n", sock->last_error);
   }
@@ -103,9 +117,14 @@ i32 NiLowLevCon(NiHdlRec* rec, const u32* address, u16 port, i32 timeout) {
   }
 
   const platform::SocketAddress peer = {.port = rec->peer_port, .ipv4 = rec->peer_addr};
-  const i32 rc =
-      is_new ? NiPConnect(&rec->sock, peer, timeout) : NiPConnect2(&rec->sock, peer, timeout);
-  if (rc != 0) return connect_failure(rec, rc, is_new ? u"NiPConnect" : u"NiPConnect2");
+  i32 rc = is_new ? NiPConnect(&rec->sock, peer, timeout) : NiPConnect2(&rec->sock, peer, timeout);
+  if (rc == 0) rc = refuse_own_echo(&rec->sock);
+  if (rc != 0) {
+    connect_failure(rec, rc, is_new ? u"NiPConnect" : u"NiPConnect2");
+    // The last connection from this port to this partner is not over yet: another port may do.
+    const bool port_is_busy = rec->has_range_port && rec->sock.last_error == WSAEADDRNOTAVAIL;
+    return port_is_busy ? NIESERV_USED : rc;
+  }
 
   if ((rec->flags & NI_BLOCKING) != 0) NiPBlockMode(rec->sock.socket, true);
   trace_local_port(rec, u"NiLowLevCon");

@@ -185,3 +185,39 @@ TEST(Accept, WorksAgainOnceThereIsAFreeDescriptor) {
   setrlimit(RLIMIT_NOFILE, &limit);
   EXPECT_EQ(NiIAccept(listener.rec, 1000), 0);
 }
+
+namespace {
+
+// Makes a port that is free now the whole range; answers it in network order.
+u16 use_range_of_one_port() {
+  const u16 port = TestPeer::listening().port();
+  ni_settings.min_port = ni_settings.max_port = NiNtohs(port);
+  ni_settings.port_range = true;
+  return port;
+}
+
+}  // namespace
+
+TEST(Connect, TakesAPortOfTheRangeAgainOnceItIsClosed) {
+  const TestPeer listener = TestPeer::listening();
+  use_range_of_one_port();
+  for (int i = 0; i < 4; ++i) {
+    NiHdlRec* client = nullptr;
+    ASSERT_EQ(connect(listener.port(), 5000, &client), 0) << i;
+    TestPeer server = listener.accept();
+    network::HeldHandle second;
+    EXPECT_EQ(connect(listener.port(), 5000, &second.rec), NIENOFREEPORT);
+    i % 2 == 0 ? NiICloseHandle(&client) : NiIShutdownHandle(client, SI_SHUT_SEND);
+    EXPECT_TRUE(server.at_end());
+    server.close();
+    if (client != nullptr) NiICloseHandle(&client);
+  }
+}
+
+TEST(Connect, NeverReachesItself) {
+  const u16 port = use_range_of_one_port();
+  NiHandle hdl = kNoHandle;
+  EXPECT_EQ(Ni2Connect(&kLoopbackAddress, NiNtohs(port), 5000, &hdl), NIECONN_REFUSED);
+  u16 wanted = NiNtohs(port);
+  EXPECT_EQ(Ni2Listen(&wanted, &hdl), 0) << "the port is free for the server that was missed";
+}

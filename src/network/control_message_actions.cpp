@@ -4,6 +4,7 @@
 
 #include "network/buffered_handles.h"
 #include "network/control_messages.h"
+#include "network/control_output.h"
 #include "network/network_calls.h"
 #include "network/pass_connection.h"
 #include "trace/error_record.h"
@@ -13,6 +14,7 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"nibuf";
 
 i32 count_pong(NiHdlRec* rec) {
+  const platform::LockGuard guard(rec->lock);
   switch (rec->ping_state) {
     case NI_PING_SINGLE:
       rec->ping_state = NI_PING_IDLE;
@@ -46,11 +48,10 @@ i32 answered(i32 rc, const VEM_UC* sender) {
 
 i32 answer_ping(NiHdlRec* rec) {
   NI_TRACE(rec, u"NiProcMsg: NI_PING received\n");
-  if (rec->writing_control || (rec->bytes_to_write == 0 && rec->hdr_to_write == 0)) {
-    return answered(NiICheck(rec, 0, 1), u"NiICheck");
-  }
+  const u32 missing = network::unfinished_output(rec);
+  if (missing == 0) return answered(NiICheck(rec, 0, 1), u"NiICheck");
   // The answer would land inside the message that is half written.
-  NI_TRACE(rec, u"NiProcMsg: bytes_to_write > 0 (%d), do not send PONG\n", rec->bytes_to_write);
+  NI_TRACE(rec, u"NiProcMsg: bytes_to_write > 0 (%d), do not send PONG\n", missing);
   return NIEOPCODE;
 }
 
@@ -106,7 +107,9 @@ i32 NiProcMsg(NiHdlRec* rec, const void* data, u32* length) {
   if (code == NIEPING) return count_pong(rec);
   if (opcode == NIOP_ERROR) {
     TRACE_ERROR(u"NiProcMsg: rc=%d (%s) from router", code, NiErrName(code));
-    return code != 0 ? code : NIEOPCODE;  // 0 would make it a message for the reader
+    if (code == 0) return NIEOPCODE;  // 0 would make it a message for the reader
+    if (!ErrHasInfo()) NiErrSet(code);
+    return code;
   }
   NI_TRACE(rec, u"NiProcMsg: processing opcode %d\n", opcode);
   note_version(rec, version);

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string>
 
+#include "network/control_output.h"
 #include "network/message_framing.h"
 #include "network/network_calls.h"
+#include "network/output_queue.h"
 #include "trace/error_record_exchange.h"
 
 namespace {
@@ -38,19 +39,38 @@ constexpr u32 kMostErrorInfo = 3 * ERR_MAX_LENGTH;
 // The queue of a buffered handle keeps its messages apart; a plain one writes them itself.
 i32 write_message(NiHdlRec* rec, const void* data, u32 length, i32 timeout, i32* written) {
   const i32 size = static_cast<i32>(length);
-  if (rec->buf_ops != nullptr) {
-    return rec->buf_ops->write(rec->buf_ext, data, size, timeout, written);
-  }
-  return network::write_control_message(rec, data, size, timeout, written);
+  return rec->buf_ext != nullptr
+             ? network::write_own_message(rec->buf_ext, data, size, timeout, written)
+             : network::write_own_message(rec, data, size, timeout, written);
 }
 
 const VEM_UC* ping_name(u8 answer) { return answer != 0 ? u"NI_PONG" : u"NI_PING"; }
 
 // Writes the ping or the answer from a byte on, and notes that an answer is awaited.
 i32 write_ping(NiHdlRec* rec, i32 timeout, u8 answer, u32 from, i32* written) {
-  if (answer == 0) rec->ping_state = NI_PING_SINGLE;
+  if (answer == 0) {
+    const platform::LockGuard guard(rec->lock);
+    rec->ping_state = NI_PING_SINGLE;
+  }
   return write_message(rec, (answer != 0 ? kPong : kPing) + from, kPingLength - from, timeout,
                        written);
+}
+
+// Its rest is in the record, unless another write or a read has sent it meanwhile.
+i32 finish_ping(NiHdlRec* rec, i32 timeout, u32 from, i32* written) {
+  const i32 rc = network::finish_control_message(rec, timeout);
+  const u32 missing = kPingLength - from;
+  *written = static_cast<i32>(missing - std::min(missing, network::control_bytes_pending(rec)));
+  return rc;
+}
+
+// Answers whether the handle was idle.
+bool begin_counting(NiHdlRec* rec) {
+  const platform::LockGuard guard(rec->lock);
+  if (rec->ping_state != NI_PING_IDLE) return false;
+  rec->ping_state = NI_PING_COUNTED;
+  rec->ping_pending = 0;
+  return true;
 }
 
 i32 wrong_ping_state(const NiHdlRec* rec, const VEM_UC* caller) {
@@ -98,12 +118,23 @@ bool is_control_message(const void* buffer, u32 length, NiControlMessage* messag
   return true;
 }
 
+bool may_become_control_message(const void* beginning, u32 known, u32 length) {
+  const auto agrees = [=](const auto& text) {
+    return std::memcmp(beginning, text, std::min<std::size_t>(known, sizeof text)) == 0;
+  };
+  if (length == kPingLength) return agrees(kPing) || agrees(kPong);
+  return length >= kShortestMessage && length <= NIBUF_MAXALLOC && agrees(kTag);
+}
+
 i32 NiGetMsg(const void* buffer, u32 length, u8* version, i32* code, u8* opcode, const u8** data,
              u32* data_length) {
   NiControlMessage message;
   if (!is_control_message(buffer, length, &message)) return NIEINVAL;
   const bool is_error_report = message.opcode == NIOP_ERROR && message.error_info != nullptr;
-  if (is_error_report) ErrCpNetToInt(message.error_info, message.error_info_length);
+  if (is_error_report) {
+    ErrClear();  // a record that is refused must not leave an older one to speak for it
+    ErrCpNetToInt(message.error_info, message.error_info_length);
+  }
 
   if (version != nullptr && message.version != 0) *version = message.version;
   if (code != nullptr) *code = message.code;
@@ -132,12 +163,16 @@ i32 NiISendErr(NiHdlRec* rec, i32 timeout, i32 code, u8 opcode, const void* data
                           .code = NiHtonl(static_cast<u32>(code)),
                           .error_info_length = NiHtonl(error_info_length)};
   std::memcpy(header.tag, kTag, sizeof kTag);
-  std::string message(reinterpret_cast<const char*>(&header), sizeof header);
-  message.append(reinterpret_cast<const char*>(error_info), error_info_length);
-  message.append(static_cast<const char*>(data), static_cast<std::size_t>(length));
-  message.append(kTrailerLength, '\0');
+
+  const i32 size = static_cast<i32>(kShortestMessage + error_info_length) + length;
+  network::HeldPacket message;
+  if (const i32 made = NiBufIAlloc(message.variable(), size, u"NIBUF"); made != 0) return made;
+  u8* next = std::copy_n(reinterpret_cast<const u8*>(&header), sizeof header, message->data);
+  next = std::copy_n(error_info, error_info_length, next);
+  next = std::copy_n(static_cast<const u8*>(data), length, next);
+  std::fill_n(next, kTrailerLength, 0);
   i32 written = 0;
-  return write_message(rec, message.data(), static_cast<u32>(message.size()), timeout, &written);
+  return write_message(rec, message->data, static_cast<u32>(size), timeout, &written);
 }
 
 i32 NiSendErr(NiHdlRec* rec, i32 timeout, i32 code) {
@@ -147,6 +182,7 @@ i32 NiSendErr(NiHdlRec* rec, i32 timeout, i32 code) {
 }
 
 i32 NiSendMsg(NiHdlRec* rec, i32 timeout, u8 opcode, const void* data, i32 length) {
+  // Callers rely on: a partner too old for opcodes reads this as the report of a wrong version.
   NI_FAILURE(NIEVERSION, u"");
   NI_TRACE(rec, u"NiSendMsg: send ni-opcode %d to hdl %d (buflen %d)\n", opcode, NiRecToHdl(rec),
            length);
@@ -169,7 +205,9 @@ i32 NiICheck(NiHdlRec* rec, i32 timeout, u8 answer) {
 i32 NiICheckEx(NiHdlRec* rec, i32 timeout, u8 answer, u32* sent) {
   const u32 from = sent != nullptr ? std::min(*sent, kPingLength) : 0;
   i32 written = 0;
-  const i32 rc = write_ping(rec, timeout, answer, from, &written);
+  const i32 rc = from != 0 && rec->ping_was_cut ? finish_ping(rec, timeout, from, &written)
+                                                : write_ping(rec, timeout, answer, from, &written);
+  rec->ping_was_cut = rc == NIETIMEOUT && (written != 0 || (from != 0 && rec->ping_was_cut));
   if (rc == NIETIMEOUT && sent != nullptr) {
     *sent += static_cast<u32>(written);
     NI_TRACE(rec, u"NiICheckEx: send incomplete (%d)\n", *sent);
@@ -184,9 +222,7 @@ i32 NiICheckEx(NiHdlRec* rec, i32 timeout, u8 answer, u32* sent) {
 
 i32 NiICheck2(NiHdlRec* rec, i32 timeout, u32* pending) {
   *pending = 0;
-  if (rec->ping_state == NI_PING_IDLE) {
-    rec->ping_state = NI_PING_COUNTED;  // the write may already take the answer in
-    rec->ping_pending = 0;
+  if (begin_counting(rec)) {  // first, since the answer may be read before the write is back
     i32 written = 0;
     const i32 rc = write_message(rec, kPing, kPingLength, timeout, &written);
     if (rc != 0) {
@@ -196,6 +232,7 @@ i32 NiICheck2(NiHdlRec* rec, i32 timeout, u32* pending) {
     }
     return rc;
   }
+  const platform::LockGuard guard(rec->lock);
   if (rec->ping_state != NI_PING_COUNTED) return wrong_ping_state(rec, u"NiICheck2");
   if (rec->ping_pending == 0) {
     NI_TRACE(rec, u"NiICheck2: no answer since last NiCheck2 call\n");
@@ -208,6 +245,7 @@ i32 NiICheck2(NiHdlRec* rec, i32 timeout, u32* pending) {
 }
 
 i32 NiICheck2Cancel(NiHdlRec* rec) {
+  const platform::LockGuard guard(rec->lock);
   NI_TRACE(rec, u"NiICheck2Cancel: reset from status %d\n", rec->ping_state);
   if (rec->ping_state != NI_PING_IDLE && rec->ping_state != NI_PING_COUNTED) {
     return wrong_ping_state(rec, u"NiICheck2Cancel");

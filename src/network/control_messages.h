@@ -31,8 +31,12 @@ struct NiControlMessage {
 // Whether a message is one, without any other effect. message may be null.
 bool is_control_message(const void* buffer, u32 length, NiControlMessage* message = nullptr);
 
-// The same, answering 0 or NIEINVAL for data of the application. The error information of an error
-// report becomes the thread's. Each result may be null.
+// Whether the first bytes of a message of that length leave it open.
+bool may_become_control_message(const void* beginning, u32 known, u32 length);
+
+// The same as the first, answering 0 or NIEINVAL for data of the application. The error information
+// of an error report becomes the thread's; when it is too long for that, the thread has none. Each
+// result may be null.
 i32 NiGetMsg(const void* buffer, u32 length, u8* version, i32* code, u8* opcode, const u8** data,
              u32* data_length);
 

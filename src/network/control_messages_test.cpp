@@ -150,3 +150,14 @@ TEST_F(ControlMessages, APingThatWasCutIsFinished) {
   }
   EXPECT_EQ(peer.receive(12), message(kPing));
 }
+
+TEST_F(ControlMessages, AReportWithoutAUsableRecordNeverTellsOfAnOlderFailure) {
+  for (const std::size_t size : {0, 512}) {
+    ErrSet(u"CPIC", 3, u"module", 1, u"of another connection", 4711, nullptr);
+    string bytes = report(37, 0, string(size, 'x'), "", 0);
+    bytes[18] = static_cast<char>(size / 256);
+    peer.send(message(bytes));
+    EXPECT_EQ(read(), NIEROUT_HOST_UNKNOWN);
+    EXPECT_EQ(std::u16string(ErrGetFld(ERR_FLD_ERROR)), u"hostname '?' unknown");
+  }
+}

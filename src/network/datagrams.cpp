@@ -66,6 +66,11 @@ i32 network::connect_datagrams(NiHdlRec* rec, u32 address, u16 port, const VEM_U
   const i32 code = NiPConnect(&rec->sock, partner, 0);
   if (code != 0) {
     if (code == NIECONN_REFUSED) name_partner_in_error(address, port);
+    if (rec->peer_port != 0) {  // the old partner is given up by now
+      rec->peer_addr = 0;
+      rec->peer_port = 0;
+      NiSetStat(rec, NI_DG_UNCONNECTED);
+    }
     return code;
   }
   rec->peer_addr = address;
@@ -169,6 +174,8 @@ i32 NiDgHdlRecvFrom(NiHandle hdl, u32* address, u16* port, void* buffer, i32 siz
   const NiHdlRec* const rec = datagram_record(kCaller, hdl);
   if (rec == nullptr) return NIEINVAL;
   if (buffer == nullptr || size < 0 || received == nullptr) return invalid_argument(kCaller);
+  if (rec->input_ended)
+    return NI_CALL_FAILURE(NIEINTERN, u"recvfrom", WSAESHUTDOWN, u"NiPRecvFrom");
   SocketAddress sender;
   const i32 code = NiPRecvFrom(rec->sock.socket, buffer, static_cast<u32>(size), &sender, received);
   if (code != 0) return code;
@@ -271,11 +278,7 @@ i32 prepare_sending(NiThreadRecord* thread, u32 address, u16 port, NiHdlRec** re
     TRACE(2, u"NiIDgsend: sending on connected datagram-handle\n");
     return 0;
   }
-  if (network::connect_datagrams(*rec, address, port, u"NiIDgSend: re-connect dgram to:") != 0) {
-    (*rec)->peer_addr = 0;
-    (*rec)->peer_port = 0;
-    NiSetStat(*rec, NI_DG_UNCONNECTED);
-  }
+  network::connect_datagrams(*rec, address, port, u"NiIDgSend: re-connect dgram to:");
   return 0;
 }
 

@@ -165,4 +165,25 @@ TEST(Datagrams, HaveAFreePortOfTheirOwn) {
   NiICloseAll();
 }
 
+TEST(Datagrams, LeaveWithTheAddressThatFitsTheNewPartnerAndTheOldPort) {
+  const std::vector<u32> interfaces = network_test::outer_addresses();
+  if (interfaces.empty()) GTEST_SKIP() << "this host has the loopback address only";
+  NiHandle receiver;
+  NiHandle sender;
+  ASSERT_EQ(NiDgHdlCreate(&receiver), 0);
+  ASSERT_EQ(NiDgHdlCreate(&sender), 0);
+  ASSERT_EQ(NiDgHdlBind(receiver, 0, 0), 0);
+  ASSERT_EQ(NiDgHdlBind(sender, 0, 0), 0);
+  const u16 own_port = port_of(sender);
+  for (const u32 partner : {kLoopbackAddress, interfaces[0], kLoopbackAddress}) {
+    ASSERT_EQ(NiDgHdlConnect(sender, partner, port_of(receiver)), 0);
+    ASSERT_EQ(NiDgHdlSend(sender, "hello", 5, nullptr), 0);
+    u32 address = 0;
+    u16 port = 0;
+    EXPECT_EQ(received_by(receiver, &address, &port), "hello");
+    EXPECT_EQ(address, partner);
+    EXPECT_EQ(port, own_port);
+  }
+}
+
 }  // namespace

@@ -1,8 +1,11 @@
 // How the layer records its failures in the thread's error information, and the check of a handle
 // that comes first in every call.
 
+#include <algorithm>
+#include <charconv>
 #include <cstdarg>
-#include <string>
+#include <iterator>
+#include <string_view>
 
 #include "network/network_calls.h"
 #include "text/formatted_text.h"
@@ -12,7 +15,6 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixx";
 
-using std::u16string;
 using std::u16string_view;
 
 u16string_view recorded(ErrField field) { return ErrGetFld(field); }
@@ -21,23 +23,24 @@ bool is_secure_layer_code(i32 code) {
   return code == NIEQAP_FAILURE || code == NIEROUT_QAP_FAILURE;
 }
 
-u16string text_without_arguments(i32 code) {
-  u16string text;
-  for (const VEM_UC* c = NiTxt(code); *c != 0; ++c) {
-    const bool is_placeholder = c[0] == u'%' && c[1] == u's';
-    text += is_placeholder ? u'?' : *c;
-    if (is_placeholder) ++c;
+// Nothing here allocates: the failure may be that memory has run out.
+struct TextWithoutArguments {
+  explicit TextWithoutArguments(i32 code) {
+    VEM_UC* next = text;
+    for (const VEM_UC* c = NiTxt(code); *c != 0 && next != std::end(text) - 1; ++c) {
+      const bool is_placeholder = c[0] == u'%' && c[1] == u's';
+      *next++ = is_placeholder ? u'?' : *c;
+      if (is_placeholder) ++c;
+    }
   }
-  return text;
-}
-
-u16string decimal(i32 value) {
-  const std::string text = std::to_string(value);
-  return u16string(text.begin(), text.end());
-}
+  VEM_UC text[100] = {};
+};
 
 bool is_recorded(i32 code) {
-  return recorded(ERR_FLD_COMPONENT) == kNiComponent && recorded(ERR_FLD_RC) == decimal(code);
+  char digits[12];
+  char* const end = std::to_chars(digits, std::end(digits), code).ptr;
+  return recorded(ERR_FLD_COMPONENT) == kNiComponent &&
+         std::ranges::equal(recorded(ERR_FLD_RC), std::string_view(digits, end));
 }
 
 }  // namespace
@@ -53,8 +56,8 @@ i32 network::record_failure_unchecked(const VEM_UC* module, int line, i32 code, 
   vswprintfU16(detail, kRoom, detail_format, arguments);
   va_end(arguments);
   const u8 log = call.name != nullptr && call.log ? 1 : 0;
-  ErrISetSys(kNiComponent, kNiVersion, module, line, log, text_without_arguments(code).c_str(),
-             code, detail, call.name, call.error, nullptr, nullptr, nullptr, nullptr);
+  ErrISetSys(kNiComponent, kNiVersion, module, line, log, TextWithoutArguments(code).text, code,
+             detail, call.name, call.error, nullptr, nullptr, nullptr, nullptr);
   return code;
 }
 
@@ -70,7 +73,7 @@ void NiErrSet(i32 code) {
 }
 
 NiHdlRec* network::valid_record(const VEM_UC* caller, NiHandle hdl) {
-  if (NiHdlInUse(hdl)) return &nitab[hdl];
+  if (handle_is_in_use(hdl)) return &nitab[hdl];
   TRACE_ERROR(u"%s: invalid hdl %d", caller, hdl);
   NI_FAILURE(NIEINVAL, u"");
   return nullptr;

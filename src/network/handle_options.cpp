@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <span>
 
 #include "network/socket_primitives.h"
 #include "text/formatted_text.h"
@@ -21,34 +20,20 @@ constexpr NamedNumber kLevels[] = {
     {SI_SOL_SOCKET, u"SOL_SOCKET"},
     {SI_IPPROTO_IP, u"IPPROTO_IP"},
     {41, u"IPPROTO_IPV6"},
-    {SI_IPPROTO_TCP, u"SI_IPPROTO_TCP"},
+    {SI_IPPROTO_TCP, u"SI_IPPROTO_TCP"},  // Callers rely on: this name alone has a prefix
 };
-
-// No two levels share a number.
-constexpr NamedNumber kOptions[] = {
-    {SI_SO_SNDBUF, u"SO_SNDBUF"},
-    {SI_SO_RCVBUF, u"SO_RCVBUF"},
-    {SI_SO_ERROR, u"SO_ERROR"},
-    {SI_SO_REUSEADDR, u"SO_REUSEADDR"},
-    {SI_SO_KEEPALIVE, u"SO_KEEPALIVE"},
-    {SI_SO_LINGER, u"SO_LINGER"},
-    {SI_IP_MULTICAST_IF, u"IP_MULTICAST_IF"},
-    {SI_IP_MULTICAST_TTL, u"IP_MULTICAST_TTL"},
-    {SI_IP_MULTICAST_LOOP, u"IP_MULTICAST_LOOP"},
-    {SI_IP_ADD_MEMBERSHIP, u"IP_ADD_MEMBERSHIP"},
-    {SI_IP_DROP_MEMBERSHIP, u"IP_DROP_MEMBERSHIP"},
-    {SI_TCP_NODELAY, u"TCP_NODELAY"},
-};
-
-const VEM_UC* name_in(std::span<const NamedNumber> table, i32 number) {
-  const auto entry = std::ranges::find(table, number, &NamedNumber::number);
-  return entry != table.end() ? entry->name : u"?";
-}
 
 }  // namespace
 
-const VEM_UC* NiSockOptLevelName(i32 level) { return name_in(kLevels, level); }
-const VEM_UC* NiSockOptName(i32 option) { return name_in(kOptions, option); }
+const VEM_UC* NiSockOptLevelName(i32 level) {
+  const auto* const entry = std::ranges::find(kLevels, level, &NamedNumber::number);
+  return entry != std::end(kLevels) ? entry->name : u"?";
+}
+
+const VEM_UC* NiSockOptName(i32 option) {
+  const platform::SocketOption* const found = platform::find_socket_option(option);
+  return found != nullptr ? found->name : u"?";
+}
 
 // ---- One option ------------------------------------------------------------------------------
 namespace {

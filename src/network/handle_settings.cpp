@@ -16,7 +16,7 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"nixxi";
 
 NiHdlRec* record_of(const VEM_UC* caller, NiHandle hdl) {
-  if (NiHdlInUse(hdl)) return &nitab[hdl];
+  if (handle_is_in_use(hdl)) return &nitab[hdl];
   NI_TRACED_FAILURE(NIEINVAL, u"%s: hdl %d invalid", caller, hdl);
   return nullptr;
 }
@@ -55,10 +55,13 @@ i32 NiSetHdlParam(NiHandle hdl, u8 param, void* value) {
   switch (param) {
     case NIHP_SINGLE_READ:
       return NiISetSingleRead(hdl, *static_cast<u32*>(value) == 1);
-    case NIHP_PING_STATE:
+    case NIHP_PING_STATE: {
+      // Callers rely on: the state is the pointer itself, not what it points to.
+      const platform::LockGuard guard(rec->lock);
       rec->ping_state =
           value != nullptr ? static_cast<u32>(reinterpret_cast<u64>(value)) : u32{NI_PING_SINGLE};
       return 0;
+    }
     case NIHP_BUFFERED:
       return set_buffering(rec, *static_cast<u32*>(value));
     default:
@@ -178,8 +181,10 @@ namespace {
 
 template <class Counter>
 i32 read_counter(const VEM_UC* caller, NiHandle hdl, Counter NiConnection::*counter) {
-  const NiHdlRec* const rec = network::valid_record(caller, hdl);
-  return rec != nullptr ? static_cast<i32>(rec->*counter) : NIEINVAL;
+  NiHdlRec* const rec = network::valid_record(caller, hdl);
+  if (rec == nullptr) return NIEINVAL;
+  const platform::LockGuard guard(rec->lock);
+  return static_cast<i32>(rec->*counter);
 }
 
 }  // namespace
@@ -201,8 +206,9 @@ i32 NiHdlGetStartTime(NiHandle hdl) {
 }
 
 i32 NiHdlGetStatRec(NiHandle hdl, NiHdlStatistics* statistics) {
-  const NiHdlRec* const rec = network::valid_record(u"NiHdlGetStatRec", hdl);
+  NiHdlRec* const rec = network::valid_record(u"NiHdlGetStatRec", hdl);
   if (rec == nullptr) return NIEINVAL;
+  const platform::LockGuard guard(rec->lock);
   *statistics = {rec->out_octets, rec->in_octets, rec->out_msgs, rec->in_msgs, rec->start_time};
   return 0;
 }

@@ -6,6 +6,9 @@
 #include "network/address_texts.h"
 #include "network/connect_and_accept.h"
 #include "network/control_message_actions.h"
+#include "network/control_messages.h"
+#include "network/control_output.h"
+#include "network/message_packets.h"
 #include "network/socket_primitives.h"
 #include "platform/platform.h"
 #include "trace/error_record.h"
@@ -30,12 +33,12 @@ struct Transfer {
 
   void trace_timeout(u32 rest) const {
     NI_TRACE(rec, u"%s: %s %u, rest %u, %u packs, %s, hdl %d, total %u, +wait %u ms\n", operation,
-             verb, *done, rest, packs, NiTalkModeName(talk_mode), hdl(),
+             verb, *done, rest, packs, talk_mode_name(talk_mode), hdl(),
              static_cast<u32>(*done) + rest, deadline.timeout_ms());
   }
   void trace_complete() const {
     NI_TRACE(rec, u"%s: %s %u, %u packs, %s, hdl %d, data complete\n", operation, verb, *done,
-             packs, NiTalkModeName(talk_mode), hdl());
+             packs, talk_mode_name(talk_mode), hdl());
   }
 };
 
@@ -64,24 +67,35 @@ i32 prepare(const Transfer& transfer) {
 
 // ---- Writing ---------------------------------------------------------------------------------
 
+Transfer writing(NiHdlRec* rec, NiTalkMode talk_mode, const platform::Deadline& deadline,
+                 i32* written) {
+  return {.operation = u"NiIWrite",
+          .primitive = u"NiPWrite",
+          .verb = u"write",
+          .rec = rec,
+          .talk_mode = talk_mode,
+          .deadline = deadline,
+          .done = written};
+}
+
 bool message_pending(const NiHdlRec* rec) {
   return rec->hdr_to_write != 0 || rec->bytes_to_write != 0;
 }
 
 // Starts a message, or finds that the call goes on with the one that is pending.
-i32 begin_message(NiHdlRec* rec, u32 length, bool control) {
-  // A ping of which nothing has left gives way to what the application has to say.
-  const bool nothing_sent = rec->hdr_to_write == kHeaderLength;
-  if (!message_pending(rec) || (rec->writing_control && nothing_sent)) {
-    rec->hdr_to_write = kHeaderLength;
+i32 begin_message(const Transfer& transfer, u32 length) {
+  NiHdlRec* const rec = transfer.rec;
+  // Callers rely on: raw bytes end a message that is half written, and can be its rest.
+  if (!message_pending(rec) || transfer.talk_mode == RAW_IO) {
+    const i32 rc = network::take_output(rec, length, transfer.deadline);
+    if (rc != 0) return rc == NIETIMEOUT ? rc : socket_failure(transfer, rc);
+    rec->hdr_to_write = transfer.talk_mode == RAW_IO ? 0 : kHeaderLength;
     const u32 header = NiHtonl(length);
     std::memcpy(rec->hdr_out, &header, kHeaderLength);
     rec->bytes_to_write = length;
-    rec->writing_control = control;
     return 0;
   }
-  if (control && !rec->writing_control) return NIETIMEOUT;
-  if (length == rec->bytes_to_write && control == rec->writing_control) return 0;
+  if (length == rec->bytes_to_write) return 0;
   TRACE_ERROR(u"NiIWrite: buflen (%u) <> bytes_to_write (%u)", length, rec->bytes_to_write);
   return NI_FAILURE(NIEINVAL, u"NiIWrite: buflen<>bytes_to_write");
 }
@@ -111,50 +125,33 @@ i32 write_some(Transfer* transfer, const u8* body) {
   return 0;
 }
 
-i32 write_bytes(NiHdlRec* rec, const void* buffer, i32 length, const platform::Deadline& deadline,
-                NiTalkMode talk_mode, bool control, i32* written) {
-  i32 unused = 0;
-  if (written == nullptr) written = &unused;
-  Transfer transfer = {u"NiIWrite", u"NiPWrite", u"write", rec, talk_mode, deadline, written};
-  if (const i32 rc = prepare(transfer); rc != 0) return rc;
-  if (length < 0) {
-    TRACE_ERROR(u"NiIWrite: buflen < 0 for hdl %d", transfer.hdl());
-    return NI_FAILURE(NIEINVAL, u"NiIWrite: buflen < 0");
-  }
-  if (buffer == nullptr && length != 0) return NI_FAILURE(NIEINVAL, u"NiIWrite: no buffer");
-  if (talk_mode > ROUT_IO) {
-    TRACE_ERROR(u"NiIWrite: invalid mode (%d)", talk_mode);
-    return NI_FAILURE(NIEINTERN, u"NiIWrite: invalid mode");
-  }
-  if (talk_mode == RAW_IO) {
-    rec->hdr_to_write = 0;
-    rec->bytes_to_write = static_cast<u32>(length);
-    rec->writing_control = false;
-  } else if (const i32 rc = begin_message(rec, static_cast<u32>(length), control); rc != 0) {
-    return rc;
-  }
-
+i32 write_rest(Transfer* transfer, const u8* body) {
+  NiHdlRec* const rec = transfer->rec;
   while (message_pending(rec)) {
-    const i32 rc = write_some(&transfer, static_cast<const u8*>(buffer) + *written);
+    const i32 rc = write_some(transfer, body + *transfer->done);
     if (rc == 0) continue;
-    if (rc != NIETIMEOUT) return socket_failure(transfer, rc);
+    if (rc != NIETIMEOUT) return socket_failure(*transfer, rc);
     if (rec->hdr_to_write != 0) {
       NI_TRACE(rec, u"NiIWrite: fragmented hdr written (%d bytes, rest %d) hdl %d\n",
-               kHeaderLength - rec->hdr_to_write, rec->hdr_to_write, transfer.hdl());
+               kHeaderLength - rec->hdr_to_write, rec->hdr_to_write, transfer->hdl());
     } else {
-      transfer.trace_timeout(rec->bytes_to_write);
+      transfer->trace_timeout(rec->bytes_to_write);
     }
     return rc;
   }
-  rec->out_octets += static_cast<u32>(*written);
+  rec->out_octets += static_cast<u32>(*transfer->done);
   ++rec->out_msgs;
-  transfer.trace_complete();
+  transfer->trace_complete();
   return 0;
 }
 
 // ---- Reading ---------------------------------------------------------------------------------
 
 i32 read_some(Transfer* transfer, void* buffer, u32 length, i32* received) {
+  if (transfer->rec->input_ended) {
+    return socket_failure(*transfer,
+                          NI_CALL_FAILURE(NIECONN_BROKEN, u"recv", WSAESHUTDOWN, u"NiPRead"));
+  }
   const i32 rc = NiPRead(transfer->hdl(), transfer->rec->sock.socket, buffer, length,
                          transfer->deadline.remaining_ms(), received);
   if (rc != 0) *received = 0;
@@ -214,7 +211,7 @@ i32 read_body(Transfer* transfer, void* buffer, i32 size) {
     const u32 room = static_cast<u32>(size - *transfer->done);
     if (room == 0) {
       NI_TRACE(rec, u"NiIRead: read %u, rest %u, %u packs, %s, hdl %d, total %u, maxlen reached\n",
-               size, rec->bytes_to_read, transfer->packs, NiTalkModeName(transfer->talk_mode),
+               size, rec->bytes_to_read, transfer->packs, talk_mode_name(transfer->talk_mode),
                transfer->hdl(), static_cast<u32>(size) + rec->bytes_to_read);
       return NI_FAILURE(NIETOO_SMALL, u"NiIRead: maxlen reached");
     }
@@ -227,25 +224,83 @@ i32 read_body(Transfer* transfer, void* buffer, i32 size) {
     if (rc != 0) return rc;
     if ((rec->flags & NI_SINGLE_READ) != 0 && rec->bytes_to_read != 0) {
       NI_TRACE(rec, u"NiIRead: read %u, rest %u, %u packs, %s, single read mode\n", *transfer->done,
-               rec->bytes_to_read, transfer->packs, NiTalkModeName(transfer->talk_mode));
+               rec->bytes_to_read, transfer->packs, talk_mode_name(transfer->talk_mode));
       return NI_FAILURE(NIETIMEOUT, u"NiIRead: single read mode");
     }
   }
   return 0;
 }
 
+// ---- Control messages of a plain handle ------------------------------------------------------
+
+// 0 when the message is the reader's.
+i32 process_message(NiHdlRec* rec, const void* data, i32* length) {
+  u32 left = static_cast<u32>(*length);
+  const i32 rc = NiProcMsg(rec, data, &left);
+  *length = static_cast<i32>(left);
+  // Callers rely on: every control message that was dealt with ends the read with NIEPING.
+  return rc == NIEOPCODE ? NIEPING : rc;
+}
+
+// Takes back the beginning of a message that the time-out has cut.
+i32 hold_input(NiHdlRec* rec, const void* buffer, i32* read) {
+  const i32 rc =
+      NiBufIAlloc(&rec->held_input, static_cast<i32>(length_in_header(rec)), u"NIBUF-IN");
+  if (rc != 0) return rc;
+  rec->held_input->len = std::exchange(*read, 0);
+  std::memcpy(rec->held_input->data, buffer, static_cast<u32>(rec->held_input->len));
+  return NIETIMEOUT;
+}
+
+i32 read_held_input(NiHdlRec* rec, void* buffer, i32 size, const platform::Deadline& deadline,
+                    i32* read) {
+  NiBufPacket* const held = rec->held_input;
+  *read = 0;
+  if (rec->bytes_to_read != 0) {
+    i32 more = 0;
+    i32 rc = NiIRead(rec, held->data + held->len, held->size - held->len, deadline, MESG_IO, &more);
+    held->len += more;
+    if (rc != 0) return rc;
+    rc = process_message(rec, held->data, &held->len);
+    if (rc != 0) {
+      NiBufFree(&rec->held_input);
+      return rc;
+    }
+  }
+  return NiBufCpFrom(&rec->held_input, buffer, size, read);
+}
+
+i32 read_plain(NiHdlRec* rec, void* buffer, i32 size, const platform::Deadline& deadline,
+               i32* read) {
+  if (rec->has_control_rest) network::finish_control_message_before_input(rec, deadline);
+  if (rec->held_input != nullptr) return read_held_input(rec, buffer, size, deadline, read);
+  const i32 rc = NiIRead(rec, buffer, size, deadline, MESG_IO, read);
+  // Only the beginning of a message says something about its kind.
+  const u32 length = length_in_header(rec);
+  if (static_cast<u32>(*read) + rec->bytes_to_read != length) return rc;
+  if (rc == 0) return process_message(rec, buffer, read);
+  const bool would_fit = length <= static_cast<u32>(size);
+  if (rc == NIETIMEOUT && *read > 0 && would_fit &&
+      may_become_control_message(buffer, static_cast<u32>(*read), length)) {
+    return hold_input(rec, buffer, read);
+  }
+  return rc;
+}
+
 // ---- Questions -------------------------------------------------------------------------------
 
 i32 pending_bytes(const VEM_UC* caller, NiHandle hdl, i32 direction) {
-  const NiHdlRec* const rec = network::valid_record(caller, hdl);
+  NiHdlRec* const rec = network::valid_record(caller, hdl);
   if (rec == nullptr) return NIEINVAL;
-  u32 count = direction == 1 ? rec->bytes_to_read : rec->bytes_to_write;
+  u32 count = direction == 1 ? rec->bytes_to_read
+                             : rec->bytes_to_write + network::control_bytes_pending(rec);
+  if (direction == 1 && rec->held_input != nullptr) count += static_cast<u32>(rec->held_input->len);
   if (rec->buf_ops != nullptr) rec->buf_ops->check(rec->buf_ext, 0, &count, direction);
   return static_cast<i32>(count);
 }
 
 NiHdlRec* record_with_socket(const VEM_UC* caller, NiHandle hdl) {
-  const i32 socket = NiHdlInUse(hdl) ? nitab[hdl].sock.socket : -1;
+  const i32 socket = handle_is_in_use(hdl) ? nitab[hdl].sock.socket : -1;
   if (socket != -1) return &nitab[hdl];
   TRACE_ERROR(u"%s: hdl %d or socket %d invalid", caller, hdl, socket);
   return nullptr;
@@ -253,24 +308,49 @@ NiHdlRec* record_with_socket(const VEM_UC* caller, NiHandle hdl) {
 
 }  // namespace
 
-const VEM_UC* NiTalkModeName(u8 talk_mode) {
+const VEM_UC* talk_mode_name(u8 talk_mode) {
   static constexpr const VEM_UC* kNames[] = {u"MESG_IO", u"RAW_IO", u"ROUT_IO"};
   return talk_mode <= ROUT_IO ? kNames[talk_mode] : u"???";
 }
 
 i32 NiIWrite(NiHdlRec* rec, const void* buffer, i32 length, const platform::Deadline& deadline,
              NiTalkMode talk_mode, i32* written) {
-  return write_bytes(rec, buffer, length, deadline, talk_mode, false, written);
+  i32 unused = 0;
+  Transfer transfer = writing(rec, talk_mode, deadline, written != nullptr ? written : &unused);
+  if (const i32 rc = prepare(transfer); rc != 0) return rc;
+  if (length < 0) {
+    TRACE_ERROR(u"NiIWrite: buflen < 0 for hdl %d", transfer.hdl());
+    return NI_FAILURE(NIEINVAL, u"NiIWrite: buflen < 0");
+  }
+  if (buffer == nullptr && length != 0) return NI_FAILURE(NIEINVAL, u"NiIWrite: no buffer");
+  if (talk_mode > ROUT_IO) {
+    TRACE_ERROR(u"NiIWrite: invalid mode (%d)", talk_mode);
+    return NI_FAILURE(NIEINTERN, u"NiIWrite: invalid mode");
+  }
+  if (const i32 rc = begin_message(transfer, static_cast<u32>(length)); rc != 0) return rc;
+  const i32 rc = write_rest(&transfer, static_cast<const u8*>(buffer));
+  network::note_output_progress(rec);
+  return rc;
 }
 
-i32 network::write_control_message(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout,
-                                   i32* written) {
-  return write_bytes(rec, buffer, length, timeout, MESG_IO, true, written);
+i32 network::write_own_message(NiHdlRec* rec, const void* data, i32 length, i32 timeout,
+                               i32* written) {
+  const platform::Deadline deadline(timeout);
+  const Transfer transfer = writing(rec, MESG_IO, deadline, written);
+  if (const i32 rc = prepare(transfer); rc != 0) return rc;
+  const i32 rc = write_control_message(rec, data, length, deadline, written);
+  return rc == 0 || rc == NIETIMEOUT ? rc : socket_failure(transfer, rc);
 }
 
 i32 NiIRead(NiHdlRec* rec, void* buffer, i32 size, const platform::Deadline& deadline,
             NiTalkMode talk_mode, i32* read) {
-  Transfer transfer = {u"NiIRead", u"NiPRead", u"read", rec, talk_mode, deadline, read};
+  Transfer transfer = {.operation = u"NiIRead",
+                       .primitive = u"NiPRead",
+                       .verb = u"read",
+                       .rec = rec,
+                       .talk_mode = talk_mode,
+                       .deadline = deadline,
+                       .done = read};
   if (const i32 rc = prepare(transfer); rc != 0) return rc;
   if (talk_mode == RAW_IO) return read_raw(&transfer, buffer, size);
 
@@ -304,15 +384,7 @@ i32 NiRead(NiHandle hdl, void* buffer, i32 size, i32 timeout, i32* read) {
   NiHdlRec* const rec = network::valid_record(u"NiRead", hdl);
   if (rec == nullptr) return NIEINVAL;
   if (rec->buf_ops != nullptr) return rec->buf_ops->read(rec->buf_ext, buffer, size, timeout, read);
-
-  i32 rc = NiIRead(rec, buffer, size, timeout, MESG_IO, read);
-  // The end of a message that was read in parts says nothing about its kind.
-  const bool is_whole = static_cast<u32>(*read) == length_in_header(rec);
-  if (rc != 0 || !is_whole) return rc;
-  u32 length = static_cast<u32>(*read);
-  rc = NiProcMsg(rec, buffer, &length);
-  *read = static_cast<i32>(length);
-  return rc == NIEOPCODE ? NIEPING : rc;
+  return read_plain(rec, buffer, size, timeout, read);
 }
 
 i32 NiRawWrite(NiHandle hdl, const void* buffer, i32 length, i32 timeout, i32* written) {
@@ -322,7 +394,12 @@ i32 NiRawWrite(NiHandle hdl, const void* buffer, i32 length, i32 timeout, i32* w
 
 i32 NiRawRead(NiHandle hdl, void* buffer, i32 size, i32 timeout, i32* read) {
   NiHdlRec* const rec = network::valid_record(u"NiRawRead", hdl);
-  return rec != nullptr ? NiIRead(rec, buffer, size, timeout, RAW_IO, read) : NIEINVAL;
+  if (rec == nullptr) return NIEINVAL;
+  if (rec->held_input == nullptr || size <= 0)
+    return NiIRead(rec, buffer, size, timeout, RAW_IO, read);
+  rec->bytes_to_read = 0;  // as with every raw read
+  NiBufCpFrom(&rec->held_input, buffer, size, read);
+  return 0;
 }
 
 i32 NiReadPending(NiHandle hdl) { return pending_bytes(u"NiReadPending", hdl, 1); }

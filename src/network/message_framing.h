@@ -2,7 +2,8 @@
 // Messages on a connected handle: a signed 32-bit big-endian length, then the body.
 //
 // A write or read that runs out of time keeps in the handle's record what is missing, and the next
-// call goes on there. Reads belong to one thread at a time, and so do writes.
+// call goes on there. Reads belong to one thread at a time, and so do writes and checks; on a
+// plain handle that may be two threads at once (control_output.h).
 #pragma once
 
 #include "network/network_records.h"
@@ -20,7 +21,8 @@ i32 NiIRead(NiHdlRec* rec, void* buffer, i32 size, const platform::Deadline& dea
             NiTalkMode talk_mode, i32* read);
 
 // The same for every user, in messages. They go through the buffered layer when the handle has it.
-// An unbuffered read answers pings itself and then returns NIEPING with nothing read.
+// An unbuffered read answers pings itself and then returns NIEPING with nothing read. It
+// hands out no part of what may be a control message before the whole has come.
 i32 NiWrite(NiHandle hdl, const void* buffer, i32 length, i32 timeout, i32* written);
 i32 NiRead(NiHandle hdl, void* buffer, i32 size, i32 timeout, i32* read);
 
@@ -36,12 +38,11 @@ i32 NiWritePending(NiHandle hdl);
 i32 NiISetSingleRead(NiHandle hdl, u8 on);
 u8 NiIGetSingleRead(NiHandle hdl);
 
-const VEM_UC* NiTalkModeName(u8 talk_mode);  // "MESG_IO", "RAW_IO", "ROUT_IO", else "???"
+const VEM_UC* talk_mode_name(u8 talk_mode);  // "MESG_IO", "RAW_IO", "ROUT_IO", else "???"
 
 namespace network {
 
-// NiIWrite for a message of the layer itself. It never breaks into one of the application that is
-// half written: NIETIMEOUT then.
-i32 write_control_message(NiHdlRec* rec, const void* buffer, i32 length, i32 timeout, i32* written);
+// NiIWrite for a control message of the layer on a plain handle, by the rules of control_output.h.
+i32 write_own_message(NiHdlRec* rec, const void* data, i32 length, i32 timeout, i32* written);
 
 }  // namespace network

@@ -204,3 +204,33 @@ TEST_F(FramingToASlowPeer, APingThatCannotBeAnsweredDoesNoHarm) {
   EXPECT_EQ(read(100), (Result{NIEPING, "", 0}));
   EXPECT_EQ(peer.receive(12), message(string("NI_PONG\0", 8)));
 }
+
+TEST_F(MessageFraming, KnowsAControlMessageWhereverItIsCut) {
+  const string ping("NI_PING\0", 8);
+  const string report = string("NI_RTERR\0\x25\0\0\xff\xff\xff\xa6", 16) + string(8, '\0');
+  const string almost = report.substr(0, 16) + "and data";
+  const struct {
+    string body;
+    i32 rc;
+    string data;
+  } cases[] = {{ping, NIEPING, ""},
+               {report, NIEROUT_HOST_UNKNOWN, ""},
+               {"NI_PINGx", 0, "NI_PINGx"},
+               {almost, 0, almost}};
+  for (const auto& c : cases) {
+    const string bytes = message(c.body);
+    for (std::size_t cut = 1; cut < bytes.size(); ++cut) {
+      SCOPED_TRACE(c.body + " cut at " + std::to_string(cut));
+      peer.send(bytes.substr(0, cut));
+      ASSERT_EQ(NiPeek(hdl, 1000), 0);
+      const Result first = read(100, 0);
+      ASSERT_EQ(first.rc, NIETIMEOUT);
+      ASSERT_EQ(first.data.size() + first.pending, cut < 4 ? 0 : c.body.size());
+      peer.send(bytes.substr(cut));
+      const Result second = read(100);
+      ASSERT_EQ(second.rc, c.rc);
+      ASSERT_EQ(first.data + second.data, c.data);
+      ASSERT_TRUE(c.body != ping || peer.receive(12) == message(string("NI_PONG\0", 8)));
+    }
+  }
+}

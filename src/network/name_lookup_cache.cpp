@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <new>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -57,7 +58,8 @@ platform::Lock cache_lock;
 
 // Never destroyed: threads may still look names up while the process ends.
 std::shared_ptr<NIHSI>& installed_cache() {
-  static auto* const cache = new std::shared_ptr<NIHSI>;
+  alignas(std::shared_ptr<NIHSI>) static std::byte room[sizeof(std::shared_ptr<NIHSI>)];
+  static auto* const cache = new (room) std::shared_ptr<NIHSI>;
   return *cache;
 }
 
@@ -77,24 +79,28 @@ std::shared_ptr<NIHSI> cache_for_lookup() {
 
 i32 NiHslInit(u32 kind, u32 index_size, u32 host_lifetime, u32 host_address_retry,
               u32 host_name_retry, u32 service_lifetime, u32 service_number_retry,
-              u32 service_name_retry) {
+              u32 service_name_retry) try {
   if (kind > 1) return NIEINTERN;
   const platform::LockGuard guard(cache_lock);
   if (installed_cache() != nullptr) return NI_ALREADY;
   auto cache = std::make_unique<NIHSL>();
   cache->init(index_size, host_lifetime, host_address_retry, host_name_retry, service_lifetime,
-              service_number_retry, service_name_retry);
+              service_number_retry, service_name_retry);  // without tables it asks each time
   installed_cache() = std::move(cache);
   return 0;
+} catch (const std::bad_alloc&) {
+  return NIEINTERN;
 }
 
 i32 network::init_lookup_cache() { return NiHslInit(0, 100, 0, 600, 600, 0, 600, 600); }
 
-i32 NiHslSet(NIHSI* cache) {
+i32 NiHslSet(NIHSI* cache) try {
   const platform::LockGuard guard(cache_lock);
   if (installed_cache() != nullptr) return NI_ALREADY;
   installed_cache().reset(cache);
   return 0;
+} catch (const std::bad_alloc&) {
+  return NIEINTERN;
 }
 
 void NiHslExit() {
@@ -142,6 +148,17 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxhsl_r";
 
+// Calls a lookup of the process's cache, which is made at first need.
+template <class... Arguments>
+i32 look_up(i32 (NIHSI::*operation)(Arguments...),
+            std::type_identity_t<Arguments>... arguments) try {
+  const auto cache = cache_for_lookup();
+  return cache != nullptr ? (cache.get()->*operation)(arguments...)
+                          : NI_OUT_OF_MEMORY(u"nihsl-init");
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"nihsi");
+}
+
 // The system's lookups record what they do not find; an answer that was kept must say so, too.
 i32 not_found(i32 code, const VEM_UC* name, NiLookupMode mode) {
   const bool is_unknown = code == NIEHOST_UNKNOWN || code == NIESERV_UNKNOWN;
@@ -162,7 +179,7 @@ i32 NiHsiGetHostAddr(const VEM_UC* host, u32* address, NiLookupMode mode) {
     return 0;
   }
   if (!read_dotted_address(host, address)) {
-    const i32 code = cache_for_lookup()->getHostAddr(host, address, mode);
+    const i32 code = look_up(&NIHSI::getHostAddr, host, address, mode);
     if (code != 0) return not_found(code, host, mode);
   }
   TRACE(2, u"%s: hostname '%s' = addr %s\n", kOperation, host, AddressText(*address).text);
@@ -176,8 +193,7 @@ i32 NiHsiGetHostName(const u32* address, VEM_UC* buffer, u32 length, bool fully_
     if (length <= kLocalHost.size()) return NIETOO_SMALL;
     *std::copy(kLocalHost.begin(), kLocalHost.end(), buffer) = 0;
   } else {
-    const i32 code =
-        cache_for_lookup()->getHostName(*address, buffer, length, fully_qualified, mode);
+    const i32 code = look_up(&NIHSI::getHostName, *address, buffer, length, fully_qualified, mode);
     if (code != 0) {
       if (length != 0) *buffer = 0;  // for a buffer that does not hold an address either
       NiAdrToStr2(address, buffer, length);
@@ -196,7 +212,7 @@ i32 NiHsiGetServNo(const VEM_UC* service, u16* port, NiLookupMode mode) {
   if (take_number(&text, 65535, &number) && text.empty()) {
     *port = NiHtons(static_cast<u16>(number));
   } else {
-    const i32 code = cache_for_lookup()->getServNo(service, port, mode);
+    const i32 code = look_up(&NIHSI::getServNo, service, port, mode);
     if (code != 0) return not_found(code, service, mode);
   }
   TRACE(2, u"%s: servicename '%s' = port %s\n", u"nihsi-getServNo", service, PortText(*port).text);
@@ -204,7 +220,7 @@ i32 NiHsiGetServNo(const VEM_UC* service, u16* port, NiLookupMode mode) {
 }
 
 i32 NiHsiGetServName(u16 port, VEM_UC* buffer, u32 length, NiLookupMode mode) {
-  const i32 code = cache_for_lookup()->getServName(port, buffer, length, mode);
+  const i32 code = look_up(&NIHSI::getServName, port, buffer, length, mode);
   if (code != 0) {
     if (length != 0) *buffer = 0;
     NiSrvToStr2(port, buffer, length);

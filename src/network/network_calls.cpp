@@ -28,6 +28,7 @@ struct CodeTexts {
 };
 #define CODE(name, text) \
   { name, u"" #name, text }
+// Callers rely on: the texts as they are spelt ("occured", "administator"); they reach partners.
 constexpr CodeTexts kCodes[] = {
     {0, u"VEM_O_K", nullptr},
     CODE(NIEINTERN, u"internal error"),

@@ -119,6 +119,9 @@ NiHdlRec* take_record(i32 socket) {
   static_cast<NiConnection&>(*rec) = {};
   network::install_socket(rec, {.socket = socket, .family = SI_AF_INET, .type = SI_SOCK_STREAM});
   rec->flags = NI_BLOCKING;
+  rec->output_taken = 0;
+  rec->has_control_rest = false;
+  rec->input_ended = false;
   rec->start_time = platform::wall_clock_seconds();
   rec->trace_all = ni_trace_all_default.load();
   rec->creation = ++creations;
@@ -226,7 +229,11 @@ i32 NiExit() {
 i32 NiIInit(u32 max_handles) {
   // Once connections have taken all descriptors, the first failure to be reported could not load
   // it, and would end the process.
-  nlsui_loadLibu16();
+  try {
+    nlsui_loadLibu16();
+  } catch (const std::bad_alloc&) {
+    return NIEINTERN;
+  }
   i32 error = 0;
   const i32 si_code = SiInit(&error);
   i32 rc = socket_layer_result(si_code, SI_FN_INIT, error, u"NiIInit: SiInit failed");
@@ -360,8 +367,9 @@ i32 NiIThrInit() {
     TRACE(2, u"NiIThrInit: failed to allocate thr_global (%u)\n", u32{sizeof *record});
     return NIEINTERN;
   }
-  ThrKeyVarSet(thread_record_key(), record);
-  return 0;
+  if (ThrKeyVarSet(thread_record_key(), record) == THR_ERR_OK) return 0;
+  delete record;
+  return NIEINTERN;
 }
 
 i32 NiThrInit() { return complete ? NiIThrInit() : NI_ALREADY; }

@@ -7,7 +7,7 @@
 // milliseconds, -1 waits without limit. Operations answer 0 or a negative NiCode.
 //
 // Locks are taken in this order: start/stop, handles, buffered handles; host cache before service
-// cache. None is held while waiting for a socket or a name.
+// cache; a record's own lock after them. None is held while waiting for a socket or a name.
 #pragma once
 
 #include <atomic>
@@ -15,6 +15,7 @@
 #include <memory>
 
 #include "platform/error_numbers.h"
+#include "platform/lock.h"
 #include "platform/types.h"
 #include "trace/trace.h"
 
@@ -128,6 +129,7 @@ constexpr u32 NI_KIND_LOCAL_STREAM = 1025;
 struct NiHdlRec;
 struct NiBufExt;
 struct NiBufOps;
+struct NiBufPacket;
 struct NiPassInfo;
 
 // A handle that may have been closed, and its number given to another connection, since it was
@@ -152,10 +154,15 @@ struct NiConnection {
   u32 bytes_to_write;
   u8 hdr_to_write;
   u8 hdr_out[4];
-  bool writing_control;  // the message being written is a ping, pong or error message
+  NiBufPacket* held_input;  // plain: what has come of a message that began like a control message
+  bool ping_was_cut;        // the last NiICheckEx ended within its message
+  bool has_range_port;      // the local port was found by a search
 
-  u32 ping_state;  // NiPingState
+  // What a reader and a writer share, under NiHdlRec::lock.
+  NiBufPacket* control_rest;  // of a control message, with its length (control_output.h)
+  u32 ping_state;             // NiPingState
   u32 ping_pending;
+
   u32 flags;
   u32 peer_version;
 
@@ -169,6 +176,7 @@ struct NiConnection {
   u16 peer_port;
   SI_SOCK local_sock;
 
+  // Those of the output belong to who has taken it, else they are under the lock.
   u32 out_octets;
   u32 in_octets;
   u32 out_msgs;
@@ -183,6 +191,13 @@ struct alignas(64) NiHdlRec : NiConnection {
   std::atomic<u64> creation;  // a number of its own for each use of a record
   std::atomic<u8> trace_all;  // 1: this handle's lines are written from trace level 1 on
 
+  platform::Lock lock;
+  // Not 0 while a message of the application is being written: about the bytes that are missing.
+  // Leaves 0 only under the lock.
+  std::atomic<u32> output_taken;
+  std::atomic<bool> has_control_rest;  // spares a reader the lock
+  std::atomic<bool> input_ended;       // by a shutdown, after which this system would still deliver
+
   bool in_use() const { return state.load(std::memory_order_acquire) > NI_FREE; }
 };
 
@@ -195,7 +210,7 @@ inline NiHdlRec* NiHdlToRec(NiHandle hdl) { return hdl == kNoHandle ? nullptr : 
 inline NiHandle NiRecToHdl(const NiHdlRec* rec) {
   return rec == nullptr ? kNoHandle : static_cast<NiHandle>(rec - nitab);
 }
-inline bool NiHdlInUse(NiHandle hdl) {
+inline bool handle_is_in_use(NiHandle hdl) {
   return hdl >= 0 && hdl < ni_max_hdls && nitab[hdl].in_use();
 }
 
@@ -281,7 +296,6 @@ constexpr i32 NIBUF_MAXALLOC = 0x800000;
 
 enum NiPacketKind : u32 { NI_PACKET_OWN = 0, NI_PACKET_DUPLICATE = 1, NI_PACKET_WRAPPED = 2 };
 
-struct NiBufPacket;
 // Takes a packet whose last reference was dropped; gets the address of the variable that holds it.
 using NiBufRelease = void (*)(NiBufPacket** packet);
 using NiBufAllocFunc = i32 (*)(NiBufPacket** packet, i32 length, const VEM_UC* label);
@@ -343,6 +357,8 @@ NiHdlRec* valid_record(const VEM_UC* caller, NiHandle hdl);
 #define NI_FAILURE(code, ...) network::record_failure(kTraceModule, __LINE__, code, {}, __VA_ARGS__)
 #define NI_CALL_FAILURE(code, call_name, call_error, ...) \
   network::record_failure(kTraceModule, __LINE__, code, {call_name, call_error}, __VA_ARGS__)
+
+#define NI_OUT_OF_MEMORY(caller) NI_FAILURE(NIEINTERN, u"%s: malloc failed", caller)
 
 // NI_FAILURE whose detail is also an error line in the trace.
 #define NI_TRACED_FAILURE(code, ...)      \

@@ -10,23 +10,57 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nibuf";
 
+void trace_queue(const NiBufExt* ext) {
+  if (trace::is_on(3)) NiBufDumpQueue(ext);
+}
+
+// NiBufIWrite in a given talk mode.
+i32 write_or_keep(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length, u8 talkmode,
+                  const platform::Deadline& deadline) {
+  if (const i32 rc = NiBufCheckErr(ext, 2); rc != 0) return rc;
+  if (packet != nullptr) {
+    data = (*packet)->data;
+    length = (*packet)->len;
+  }
+  i32 written = 0;
+  i32 rc = ext->ready_out.empty() ? 0 : NiBufReadyOut(ext, deadline);
+  if (rc == 0) {
+    rc = NiIWrite(ext->hdl, data, length, deadline, static_cast<NiTalkMode>(talkmode), &written);
+    if (rc != 0 && rc != NIETIMEOUT) NiBufErr(ext, rc);
+  }
+  if (rc != NIETIMEOUT) {
+    if (packet != nullptr) NiBufFree(packet);
+    return rc;
+  }
+  network::HeldPacket rest(packet != nullptr ? std::exchange(*packet, nullptr) : nullptr);
+  rc =
+      NiBufSaveData(ext, rest.variable(), static_cast<const u8*>(data) + written, length - written);
+  if (rc != 0) return NiBufErr(ext, rc);  // a message that ends in the middle spoils all after it
+  TRACE(3, u"NiBufIWrite: Put buffer %p in readyqueue for hdl %d\n", rest.get(),
+        NiRecToHdl(ext->hdl));
+  rest->talkmode = talkmode;
+  ext->ready_out.push(std::move(rest));
+  trace_queue(ext);
+  return NIETIMEOUT;
+}
+
 bool filters_output(const NiBufExt* ext) {
   return ext->filter.ops != nullptr && ext->filter.ops->output != nullptr;
 }
 
 // Writes a user's message, or what the filter makes of it. *consumed 0: the filter wants to see the
 // message again.
-i32 write_filtered(NiBufExt* ext, const void* data, i32 length, const platform::Deadline& deadline,
-                   u8* consumed) {
+i32 write_filtered(NiBufExt* ext, const void* data, i32 length, u8 talkmode,
+                   const platform::Deadline& deadline, u8* consumed) {
   *consumed = 1;
-  if (!filters_output(ext)) return NiBufIWrite(ext, nullptr, data, length, deadline);
+  if (!filters_output(ext)) return write_or_keep(ext, nullptr, data, length, talkmode, deadline);
   *consumed = 0;
   void* out = nullptr;
   i32 out_length = 0;
   const i32 rc =
       ext->filter.ops->output(ext->filter.context, data, length, &out, &out_length, consumed);
   if (rc != 0 || out == nullptr) return rc;
-  return NiBufIWrite(ext, nullptr, out, out_length, deadline);
+  return write_or_keep(ext, nullptr, out, out_length, talkmode, deadline);
 }
 
 // 0 and "will be written later" are the same to the user.
@@ -42,8 +76,9 @@ bool must_wait(NiBufExt* ext, const platform::Deadline& deadline) {
   return NiBufDrain(ext, deadline) != 0 && ext->bufstat != NIBUF_ERR;
 }
 
-void trace_queue(const NiBufExt* ext) {
-  if (trace::is_on(3)) NiBufDumpQueue(ext);
+// Control messages pass the user's queue and the filter. Raw bytes are never one.
+bool passes_the_queue(const NiBufExt* ext, const void* data, i32 length) {
+  return ext->user_talkmode() != RAW_IO && is_control_message(data, static_cast<u32>(length));
 }
 
 }  // namespace
@@ -57,14 +92,13 @@ i32 NiBufWrite(NiBufExt* ext, const void* buffer, i32 length, i32 timeout, i32* 
   if (buffer == nullptr && length != 0) return NI_FAILURE(NIEINVAL, u"NiBufWrite: no buffer");
   if (const i32 rc = NiBufCheckErr(ext, 2); rc != 0) return rc;
 
-  // Control messages pass the user's queue and the filter.
-  if (is_control_message(buffer, static_cast<u32>(length))) {
+  if (passes_the_queue(ext, buffer, length)) {
     return taken(NiBufIWrite(ext, nullptr, buffer, length, timeout), length, written);
   }
   const platform::Deadline deadline(timeout);
   if (!must_wait(ext, deadline)) {
     u8 consumed = 0;
-    const i32 rc = write_filtered(ext, buffer, length, deadline, &consumed);
+    const i32 rc = write_filtered(ext, buffer, length, ext->talkmode, deadline, &consumed);
     if ((rc != 0 && rc != NIETIMEOUT) || consumed != 0) return taken(rc, length, written);
   }
   const i32 rc = NiBufPut(ext, nullptr, buffer, length);
@@ -79,7 +113,7 @@ i32 NiBufSend(NiHandle hdl, NiBufPacket** packet, i32 timeout) {
   if (const i32 rc = NiBufCheckErr(ext, 2); rc != 0) return rc;
 
   const platform::Deadline deadline(timeout);
-  if (!is_control_message((*packet)->data, static_cast<u32>((*packet)->len))) {
+  if (!passes_the_queue(ext, (*packet)->data, (*packet)->len)) {
     if (must_wait(ext, deadline)) return NiBufPut(ext, packet, nullptr, 0);
     if (filters_output(ext)) {
       const i32 rc =
@@ -97,32 +131,15 @@ i32 NiBufSend(NiHandle hdl, NiBufPacket** packet, i32 timeout) {
 
 i32 NiBufIWrite(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length,
                 const platform::Deadline& deadline) {
-  if (const i32 rc = NiBufCheckErr(ext, 2); rc != 0) return rc;
-  if (packet != nullptr) {
-    data = (*packet)->data;
-    length = (*packet)->len;
-  }
-  i32 written = 0;
-  i32 rc = ext->ready_out.empty() ? 0 : NiBufReadyOut(ext, deadline);
-  if (rc == 0) {
-    rc = NiIWrite(ext->hdl, data, length, deadline, static_cast<NiTalkMode>(ext->talkmode),
-                  &written);
-    if (rc != 0 && rc != NIETIMEOUT) NiBufErr(ext, rc);
-  }
-  if (rc != NIETIMEOUT) {
-    if (packet != nullptr) NiBufFree(packet);
-    return rc;
-  }
-  network::HeldPacket rest(packet != nullptr ? std::exchange(*packet, nullptr) : nullptr);
-  rc =
-      NiBufSaveData(ext, rest.variable(), static_cast<const u8*>(data) + written, length - written);
-  if (rc != 0) return NiBufErr(ext, rc);  // a message that ends in the middle spoils all after it
-  TRACE(3, u"NiBufIWrite: Put buffer %p in readyqueue for hdl %d\n", rest.get(),
-        NiRecToHdl(ext->hdl));
-  rest->talkmode = ext->talkmode;
-  ext->ready_out.push(std::move(rest));
-  trace_queue(ext);
-  return NIETIMEOUT;
+  return write_or_keep(ext, packet, data, length, ext->talkmode, deadline);
+}
+
+i32 network::write_own_message(NiBufExt* ext, const void* data, i32 length, i32 timeout,
+                               i32* written) {
+  // Among raw bytes it is just more of them, and keeps its place.
+  if (ext->talkmode == RAW_IO) return NiBufWrite(ext, data, length, timeout, written);
+  *written = 0;
+  return taken(NiBufIWrite(ext, nullptr, data, length, timeout), length, written);
 }
 
 i32 NiBufPut(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length) {
@@ -136,6 +153,7 @@ i32 NiBufPut(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length) 
     const i32 rc = NiBufSaveData(ext, message.variable(), data, length);
     if (rc != 0) return rc;
   }
+  message->talkmode = ext->user_talkmode();
   const NiBufPacket* const added = message.get();
   ext->user_out.push(std::move(message));
   const network::PacketHeap heap = network::packet_heap();
@@ -186,7 +204,7 @@ i32 NiBufOut(NiBufExt* ext, const platform::Deadline& deadline) {
     }
     const NiBufPacket* const next = ext->user_out.oldest();
     u8 consumed = 0;
-    const i32 rc = write_filtered(ext, next->data, next->len, deadline, &consumed);
+    const i32 rc = write_filtered(ext, next->data, next->len, next->talkmode, deadline, &consumed);
     if (rc != 0 && rc != NIETIMEOUT) return NiBufErr(ext, rc);
     if (consumed != 0) NiBufRemove(ext, true);
     if (rc != 0) return rc;
@@ -200,7 +218,6 @@ void NiBufRemove(NiBufExt* ext, bool discard) {
     packet.reset();
     TRACE(3, u"NiBufRemove: Deleting packet from userqueue hdl %d\n", hdl);
   } else {
-    packet->talkmode = ext->talkmode;
     ext->ready_out.push(std::move(packet));
     TRACE(3, u"NiBufRemove: Moving packet from user- to readyqueue hdl %d\n", hdl);
   }
@@ -216,8 +233,9 @@ void NiBufRemove(NiBufExt* ext, bool discard) {
 
 i32 NiBufDrain(NiBufExt* ext, const platform::Deadline& deadline) {
   if (!ext->has_output() && ext->handshake == 0) return 0;
+  if (ext->handshake > 0 && ext->bufstat == NIBUF_ERR) return network::show_error(ext);
   if (const i32 rc = NiBufWait(ext, deadline, 2); rc != 0) return rc;
-  // A broken connection is no obstacle: the write that follows reports it.
+  // Callers rely on: a broken connection is no obstacle; the write that follows reports it.
   const bool waits = ext->has_output() && ext->bufstat != NIBUF_ERR;
   return ext->handshake > 0 || waits ? NIETIMEOUT : 0;
 }

@@ -28,9 +28,16 @@ i32 NiBufPut(NiBufExt* ext, NiBufPacket** packet, const void* data, i32 length);
 
 i32 NiBufReadyOut(NiBufExt* ext, const platform::Deadline& deadline);  // writes what is ready
 i32 NiBufOut(NiBufExt* ext, const platform::Deadline& deadline);       // writes all that waits
-// Ends handshakes, too. 0: free for a direct write.
+// Ends handshakes, too. 0: free for a direct write. A handshake that has failed answers why.
 i32 NiBufDrain(NiBufExt* ext, const platform::Deadline& deadline);
 
 void NiBufRemove(NiBufExt* ext, bool discard);  // makes the oldest user packet ready, or drops it
 void NiBufHandshake(NiBufExt* ext, bool up);    // starts or ends a talk of the layer's own
 void NiBufDumpQueue(const NiBufExt* ext);       // into the trace
+
+namespace network {
+
+// NiBufWrite for a control message of the layer: also in a handshake whose user talks raw.
+i32 write_own_message(NiBufExt* ext, const void* data, i32 length, i32 timeout, i32* written);
+
+}  // namespace network

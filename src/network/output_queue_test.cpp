@@ -183,4 +183,39 @@ TEST_F(OutputQueue, GoesThroughTheFilter) {
   EXPECT_EQ(peer.receive(16), message("abab") + message("cdcd"));
 }
 
+TEST_F(OutputQueue, AReadSendsTheRequestThatAPingHasPassed) {
+  ext->queue_max = 2;
+  block_output();
+  EXPECT_EQ(write("request"), 0);
+  std::thread partner([this] {
+    EXPECT_TRUE(peer.receive(big.size() + 16) == message(big) + kPing);
+    EXPECT_EQ(peer.receive(11), message("request"));
+    peer.send(message("answer"));
+  });
+  EXPECT_EQ(NiCheck(hdl, kPatience), 0);
+  EXPECT_EQ(read(), (Input{0, "answer"}));
+  partner.join();
+}
+
+TEST_F(OutputQueue, KeepsFormAndOrderWhenTheTalkModeChanges) {
+  const auto set_mode = [this](u8 mode) {
+    NI_PARAM_T param = {.param = NIBUF_TALKMODE, .type = NI_TYPE_BYTE, .as_byte = mode};
+    EXPECT_EQ(NiBufSetParam(ext, &param), 0);
+  };
+  const std::string like_a_ping = kPing.substr(4);
+  ext->queue_max = 10;
+  for (const bool in_handshake : {false, true}) {
+    in_handshake ? NiBufHandshake(ext, true) : block_output();
+    EXPECT_EQ(write("framed"), 0);
+    set_mode(RAW_IO);
+    EXPECT_EQ(write("raw"), 0);
+    EXPECT_EQ(write(like_a_ping), 0);
+    EXPECT_EQ(NiBufSend(hdl, packet(like_a_ping).variable(), 0), 0);
+    set_mode(MESG_IO);
+    if (in_handshake) NiBufHandshake(ext, false);
+    expect_output((in_handshake ? "" : message(big)) + message("framed") + "raw" + like_a_ping +
+                  like_a_ping);
+  }
+}
+
 }  // namespace

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <iterator>
+#include <new>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "network/address_texts.h"
@@ -20,15 +22,12 @@ platform::Lock lock = {};  // guards the name and the list
 constexpr u32 kNameUnits = 65;  // the system's longest name, and the terminator
 VEM_UC host_name[kNameUnits];
 
-// Empty when there is no list. Never destroyed: threads may still ask while the process ends.
-std::vector<u32>& addresses() {
-  static auto* const list = new std::vector<u32>;
-  return *list;
-}
+// Null when there is no list. Not destroyed at the end of the process: threads may still ask.
+std::vector<u32>* addresses;
 
 }  // namespace
 
-i32 NILOCALHOST::init() {
+i32 NILOCALHOST::init() try {
   constexpr VEM_UC kOperation[] = u"nilh-init";
   VEM_UC name[kNameUnits] = {};
   if (const i32 code = NiPMyHostName(name, kNameUnits); code != 0) {
@@ -38,7 +37,7 @@ i32 NILOCALHOST::init() {
   {
     const LockGuard guard(lock);
     std::ranges::copy(name, host_name);
-    if (!addresses().empty()) return NI_ALREADY;
+    if (addresses != nullptr) return NI_ALREADY;
   }
 
   // Asked again when the host has more addresses than there was room for.
@@ -54,13 +53,15 @@ i32 NILOCALHOST::init() {
   }
   found.push_back(kLoopbackAddress);
   const LockGuard guard(lock);
-  addresses() = std::move(found);
+  delete std::exchange(addresses, new std::vector<u32>(std::move(found)));
   return 0;
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"nilh-init");
 }
 
 i32 NILOCALHOST::exit() {
   const LockGuard guard(lock);
-  addresses() = {};
+  delete std::exchange(addresses, nullptr);
   return 0;
 }
 
@@ -77,12 +78,12 @@ i32 NILOCALHOST::getMyHostName(VEM_UC* buffer, u32 length) {
 bool NILOCALHOST::localCheck(u32 address, bool quiet) {
   constexpr VEM_UC kOperation[] = u"nilh-localCheck";
   const LockGuard guard(lock);
-  if (addresses().empty()) {
+  if (addresses == nullptr) {
     if (!quiet) TRACE(2, u"%s: NILOCALHOST class not initialized\n", kOperation);
     return false;
   }
   TRACE(2, u"%s: using local address list\n", kOperation);
-  if (std::ranges::find(addresses(), address) == addresses().end()) return false;
+  if (std::ranges::find(*addresses, address) == addresses->end()) return false;
   TRACE(3, u"%s: matched local address: %s\n", kOperation, network::AddressText(address).text);
   return true;
 }

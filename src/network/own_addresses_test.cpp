@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "network/test_peer.h"
 #include "platform/platform.h"
 
 namespace {
@@ -59,6 +60,14 @@ TEST_F(OwnAddresses, GiveTheNameCutToTheBuffer) {
   EXPECT_EQ(name, std::u16string(u"mysel"));
   own_name.clear();
   EXPECT_EQ(NILOCALHOST::init(), NIEMYHOSTNAME);
+}
+
+TEST_F(OwnAddresses, IncludeTheInterfacesThatTheNameDoesNotLeadTo) {
+  const std::vector<u32> interfaces = network_test::outer_addresses();
+  if (interfaces.empty()) GTEST_SKIP() << "this host has the loopback address only";
+  own_host.addresses = {{127, 0, 1, 1}};
+  ASSERT_EQ(NILOCALHOST::init(), 0);
+  for (const u32 address : interfaces) EXPECT_TRUE(NILOCALHOST::localCheck(address, true));
 }
 
 }  // namespace

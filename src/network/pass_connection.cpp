@@ -1,6 +1,8 @@
 #include "network/pass_connection.h"
 
 #include <cstring>
+#include <memory>
+#include <new>
 
 #include "network/buffered_input.h"
 #include "network/control_messages.h"
@@ -24,12 +26,14 @@ i32 begin_taking(NiHdlRec* rec, const NiPassInfo& info) {
   if (rec->pass_info != nullptr) {
     return NI_TRACED_FAILURE(NIEINTERN, u"NiProcMsg: pPassHdlData != NULL");
   }
-  const u32 process = NiPProcessId();
+  std::unique_ptr<NiPassInfo> kept(new (std::nothrow) NiPassInfo(info));
+  if (kept == nullptr) return NI_OUT_OF_MEMORY(u"NiProcMsg");
+  const u32 process = prepare_to_take_sockets();
   if (const i32 code = NiSendMsg(rec, 0, NIOP_PASS_PROCESS, &process, sizeof process); code != 0) {
     TRACE_ERROR(u"NiProcMsg: NiSendMsg (rc=%d)", code);
     return code;
   }
-  rec->pass_info = new NiPassInfo(info);
+  rec->pass_info = kept.release();
   NiBufSetStat(rec->buf_ext, NIBUF_ACCEPTING);
   NiBufHandshake(rec->buf_ext, true);
   return NIEOPCODE;
@@ -104,8 +108,8 @@ namespace {
 // would miss it.
 bool holds_data(const NiHdlRec* rec) {
   const NiBufExt* const ext = rec->buf_ext;
-  return rec->bytes_to_read != 0 || rec->bytes_to_write != 0 ||
-         (ext != nullptr && (ext->holds_messages() || ext->event));
+  return rec->bytes_to_read != 0 || rec->bytes_to_write != 0 || rec->held_input != nullptr ||
+         rec->control_rest != nullptr || (ext != nullptr && (ext->holds_messages() || ext->event));
 }
 
 NiPassInfo describe(const NiHdlRec* passed, bool mirror) {

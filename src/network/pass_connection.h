@@ -7,6 +7,15 @@
 //   8  to the new owner   what is passed: an NiPassInfo (4 and 7 are older forms without data)
 //   5  to the old owner   the new owner's process number: the sockets can be sent
 //   6  to the old owner   the sockets have arrived
+//
+// This is the way for new code. Below it are two pairs of calls for bare sockets, which exchange
+// the same ticket (platform/sockets.h):
+//
+//                               answers  a full carrier     failures
+//   NiPSendSock, NiPRecvSock    NiCode   waits up to 5 s    in the error record
+//   SiSendSocket, SiRecvSocket  SiCode   by blocking mode   in last_error
+//
+// The exchange uses the first pair; the second completes the socket interface and has no caller.
 #pragma once
 
 #include "network/network_records.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 
 #include "network/buffered_handles.h"
 #include "network/handle_settings.h"
@@ -192,6 +193,38 @@ TEST_F(PassConnection, NeverPassesAStrangersConnection) {
   EXPECT_EQ(NiRead(NiRecToHdl(old_owner), &byte, 1, 1000, &read), NIEINTERN);
   stranger.send(message("mine"));
   EXPECT_EQ(read_from(number), "mine");
+}
+
+// Also when the new owner has said something that the old one has yet to read.
+TEST_F(PassConnection, TheNextOneWaitsForTheOneUnderWay) {
+  for (const int messages : {0, 3}) {
+    SCOPED_TRACE(messages);
+    for (int i = 0; i < messages; ++i) {
+      EXPECT_EQ(NiWrite(NiRecToHdl(new_owner), &"abc"[i], 1, 1000, nullptr), 0);
+    }
+    ASSERT_EQ(pass(0), 0);
+    std::thread taker([this] {
+      platform::sleep_ms(20);
+      NiHandle taken = kNoHandle;
+      EXPECT_EQ(NiAccept(NiRecToHdl(new_owner), 5000, &taken, nullptr), 0);
+    });
+    const i32 rc = NiSendHandleEx(NiRecToHdl(old_owner), NiRecToHdl(passed), 5000, 0);
+    taker.join();
+    ASSERT_EQ(rc, 0);
+    for (int i = 0; i < messages; ++i) {
+      EXPECT_EQ(read_from(NiRecToHdl(old_owner)), std::string(1, "abc"[i]));
+    }
+    take();
+  }
+}
+
+TEST_F(PassConnection, LetsAPingInPiecesPassBetween) {
+  ASSERT_EQ(pass(0), 0);
+  for (const char byte : message(std::string("NI_PING\0", 8))) {
+    NiPeek(NiRecToHdl(new_owner), 2);
+    EXPECT_EQ(NiRawWrite(NiRecToHdl(old_owner), &byte, 1, 1000, nullptr), 0);
+  }
+  take();
 }
 
 }  // namespace

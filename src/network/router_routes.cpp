@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <optional>
 #include <span>
 #include <string>
@@ -105,7 +106,7 @@ Hop take_hop(u16string_view* route, std::optional<u16string_view>* passed_on) {
 // A name with a slash in it is a part of the route in the wrong place, often a password. Neither
 // the resolver nor a router could use it, and nobody gets to see more than what stands before the
 // slash.
-i32 check_name(u16string_view name, i32 code) {
+i32 check_name(u16string_view name, i32 code) try {
   const std::size_t slash = name.find(u'/');
   if (slash == name.npos) return 0;
   const std::u16string shown = std::u16string(name.substr(0, slash)) + u"/***";
@@ -113,6 +114,8 @@ i32 check_name(u16string_view name, i32 code) {
   NI_FAILURE(code, u"NiIHostToRoute: misplaced part of a route");
   ErrReplace(ERR_FLD_ERROR, NiTxt(code), shown.c_str());
   return code;
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"NiIHostToRoute");
 }
 
 i32 add_named_hop(u16string_view host, u16string_view service, u16string_view password,
@@ -192,7 +195,7 @@ std::u16string widened(std::string_view text) {
 }  // namespace
 
 i32 NiIRouteGetNxt(const NI_ROUTE* route, u8 (*next)[4], VEM_UC* host, VEM_UC* service,
-                   VEM_UC* password, u32* address, u16* port, u8* hop) {
+                   VEM_UC* password, u32* address, u16* port, u8* hop) try {
   if (address != nullptr) *address = 0;
   if (port != nullptr) *port = 0;
   const u32 offset = read_number(*next);
@@ -227,6 +230,8 @@ i32 NiIRouteGetNxt(const NI_ROUTE* route, u8 (*next)[4], VEM_UC* host, VEM_UC* s
     *hop = static_cast<u8>(route->hops - route->hops_left - 1);
   }
   return 0;
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"NiIRouteGetNxt");
 }
 
 // ---- Tables of hops --------------------------------------------------------------------------

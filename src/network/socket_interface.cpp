@@ -7,6 +7,7 @@
 #include <new>
 
 using platform::SocketAddress;
+using platform::SocketOption;
 
 namespace {
 
@@ -97,39 +98,9 @@ i32 read_name(SI_SOCK* rec, SiFunction function, i32 (*call)(i32, SocketAddress*
 }
 
 // ---- Options ---------------------------------------------------------------------------------
-enum class Width : u8 { kSwitch, kNumber, kSwitchAndNumber, kTwoNumbers };
-
-struct OptionRow {
-  i32 level;
-  i32 option;
-  Width width;
-};
-
-constexpr OptionRow kOptions[] = {
-    {SI_SOL_SOCKET, SI_SO_REUSEADDR, Width::kSwitch},
-    {SI_SOL_SOCKET, SI_SO_KEEPALIVE, Width::kSwitch},
-    {SI_SOL_SOCKET, SI_SO_LINGER, Width::kSwitchAndNumber},
-    {SI_SOL_SOCKET, SI_SO_SNDBUF, Width::kNumber},
-    {SI_SOL_SOCKET, SI_SO_RCVBUF, Width::kNumber},
-    {SI_SOL_SOCKET, SI_SO_ERROR, Width::kNumber},
-    {SI_IPPROTO_TCP, SI_TCP_NODELAY, Width::kSwitch},
-    {SI_IPPROTO_IP, SI_IP_MULTICAST_IF, Width::kNumber},
-    {SI_IPPROTO_IP, SI_IP_MULTICAST_TTL, Width::kNumber},
-    {SI_IPPROTO_IP, SI_IP_MULTICAST_LOOP, Width::kSwitch},
-    {SI_IPPROTO_IP, SI_IP_ADD_MEMBERSHIP, Width::kTwoNumbers},
-    {SI_IPPROTO_IP, SI_IP_DROP_MEMBERSHIP, Width::kTwoNumbers},
-};
-
-const OptionRow* find_option(i32 level, i32 option) {
-  const auto* const row = std::ranges::find_if(kOptions, [=](const OptionRow& candidate) {
-    return candidate.level == level && candidate.option == option;
-  });
-  return row != std::end(kOptions) ? row : nullptr;
-}
-
-bool has_switch(Width width) { return width == Width::kSwitch || width == Width::kSwitchAndNumber; }
-bool has_second(Width width) {
-  return width == Width::kSwitchAndNumber || width == Width::kTwoNumbers;
+const SocketOption* find_option(i32 level, i32 option) {
+  const SocketOption* const found = platform::find_socket_option(option);
+  return found != nullptr && found->level == level ? found : nullptr;
 }
 
 // ---- Vectors ---------------------------------------------------------------------------------
@@ -192,9 +163,12 @@ i32 SiAccept(SI_SOCK* rec, void* address, u16* port, SI_SOCK* accepted) {
 
 i32 SiConnect(SI_SOCK* rec, const void* address, u16 port) {
   if (!is_internet(rec)) return internal_error(rec, SI_LAST_FAMILY, SI_EINVAL_FAMI);
-  const SocketAddress target = make_address(rec, address, port);
-  const i32 rc =
-      network::si_result(rec, SI_FN_CONNECT, platform::socket_connect(rec->socket, target));
+  SocketAddress old;
+  const bool changes_partner =
+      rec->type == SI_SOCK_DGRAM && platform::socket_peer_name(rec->socket, &old) == 0;
+  i32 error = changes_partner ? platform::socket_disconnect(rec->socket) : 0;
+  if (error == 0) error = platform::socket_connect(rec->socket, make_address(rec, address, port));
+  const i32 rc = network::si_result(rec, SI_FN_CONNECT, error);
   if (rc == SI_ECONN_INPROG) {
     rec->last_error = 0;  // no failure yet
     network::connect_started(rec);
@@ -277,27 +251,27 @@ i32 SiRecvFrom(SI_SOCK* rec, void* buffer, u32 length, void* address, u16* port,
 // ---- Options ---------------------------------------------------------------------------------
 
 i32 SiGetSockOpt(SI_SOCK* rec, i32 level, i32 option, void* first, void* second) {
-  const OptionRow* const row = find_option(level, option);
+  const SocketOption* const row = find_option(level, option);
   if (row == nullptr) return internal_error(rec, SI_LAST_OPTION, SI_EINVAL_OPT);
   u32 values[2] = {};
   const i32 error = platform::socket_option(rec->socket, level, option, &values[0], &values[1]);
   if (error != 0) return network::si_result(rec, SI_FN_GET_SOCK_OPT, error);
-  if (has_switch(row->width)) {
+  if (row->is_switch) {
     *static_cast<u8*>(first) = values[0] != 0 ? 1 : 0;
   } else {
     *static_cast<u32*>(first) = values[0];
   }
-  if (has_second(row->width)) *static_cast<u32*>(second) = values[1];
+  if (row->has_second) *static_cast<u32*>(second) = values[1];
   return SI_OK;
 }
 
 i32 SiSetSockOpt(SI_SOCK* rec, i32 level, i32 option, const void* first, const void* second) {
-  const OptionRow* const row = find_option(level, option);
+  const SocketOption* const row = find_option(level, option);
   if (row == nullptr) return internal_error(rec, SI_LAST_OPTION, SI_EINVAL_OPT);
-  const u32 value = !has_switch(row->width)               ? *static_cast<const u32*>(first)
+  const u32 value = !row->is_switch                       ? *static_cast<const u32*>(first)
                     : *static_cast<const u8*>(first) != 0 ? 1
                                                           : 0;
-  const u32 second_value = has_second(row->width) ? *static_cast<const u32*>(second) : 0;
+  const u32 second_value = row->has_second ? *static_cast<const u32*>(second) : 0;
   return network::si_result(
       rec, SI_FN_SET_SOCK_OPT,
       platform::socket_set_option(rec->socket, level, option, value, second_value));

@@ -115,6 +115,7 @@ i32 SiPoll(SI_POLL_FD* entries, u32 count, i32 timeout, u32* ready, i32* error);
 
 // ---- Handing a socket to another process -----------------------------------------------------
 // carrier is a connection to that process, which has opened its door (platform/sockets.h).
+// Not for new code: see pass_connection.h.
 i32 SiSendSocket(SI_SOCK* carrier, i32 socket, u32 process);
 i32 SiRecvSocket(SI_SOCK* carrier, SI_SOCK* rec);
 

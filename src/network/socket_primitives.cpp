@@ -219,10 +219,10 @@ i32 SetQoS(i32, const SocketAddress&) {
 
 // ---- Handing a socket to another process -----------------------------------------------------
 
-u32 NiPProcessId() {
+u32 prepare_to_take_sockets() {
   const i32 error = platform::socket_open_door();
   if (error != 0) {
-    TRACE_ERROR(u"NiPProcessId: cannot receive sockets: (%d) %s", error,
+    TRACE_ERROR(u"prepare_to_take_sockets: cannot receive sockets: (%d) %s", error,
                 NTErrorText(static_cast<u32>(error)));
   }
   return platform::process_number();

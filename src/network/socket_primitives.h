@@ -48,8 +48,8 @@ i32 SetQoS(i32 socket, const platform::SocketAddress& peer);  // there is no pro
 
 // ---- Handing a socket to another process -----------------------------------------------------
 // Both over a connection between the two processes. The receiver must have told its process number
-// by NiPProcessId.
-u32 NiPProcessId();  // also prepares this process for receiving sockets
+// after prepare_to_take_sockets.
+u32 prepare_to_take_sockets();  // answers the number of this process
 i32 NiPSendSock(i32 carrier, i32 socket, u32 process);
 i32 NiPRecvSock(i32 carrier, platform::SocketAddress* local, i32* socket);
 

@@ -207,7 +207,7 @@ TEST(SocketPrimitives, RefuseDatagramsThatDoNotFit) {
 TEST(SocketPrimitives, HandASocketOver) {
   const Connection carrier;
   const Connection passed;
-  const u32 process = NiPProcessId();
+  const u32 process = prepare_to_take_sockets();
   ASSERT_EQ(NiPSendSock(carrier.socket(), passed.socket(), process), 0);
   SocketAddress local;
   i32 taken = -1;

@@ -3,6 +3,7 @@
 // has failed, and SiPeekPendConn tells the outcome.
 #include <algorithm>
 #include <limits>
+#include <new>
 #include <vector>
 
 #include "network/socket_interface.h"
@@ -103,7 +104,7 @@ void report_failed_connects(std::vector<SocketWait>& entries) {
 }
 
 i32 select_sockets(SI_FD_SET* read, SI_FD_SET* write, SI_FD_SET* exceptions, i32 timeout,
-                   bool with_connects, u32* ready, i32* error) {
+                   bool with_connects, u32* ready, i32* error) try {
   WatchedSets watched = {{read, platform::SOCKET_READABLE},
                          {write, platform::SOCKET_WRITABLE},
                          {exceptions, platform::SOCKET_FAILED}};
@@ -118,6 +119,8 @@ i32 select_sockets(SI_FD_SET* read, SI_FD_SET* write, SI_FD_SET* exceptions, i32
   if (with_connects && ready_count > 0) report_failed_connects(entries);
   *ready = scatter(entries, watched);
   return SI_OK;
+} catch (const std::bad_alloc&) {
+  return SI_EMEMORY;
 }
 
 // ---- Waiting for one socket ------------------------------------------------------------------

@@ -69,13 +69,21 @@ PortRange port_range() {
 // of them then finds it in use.
 constinit std::atomic<i32> next_port = 0;
 
-i32 search_port(NiHdlRec* rec, u16* port, const u32* address) {
-  const u8 off = 0;
-  const i32 rc = SiSetSockOpt(&rec->sock, SI_SOL_SOCKET, SI_SO_REUSEADDR, &off, nullptr);
+void allow_reuse(const NiHdlRec* rec, u8 on) {
+  SI_SOCK sock = rec->sock;
+  const i32 rc = SiSetSockOpt(&sock, SI_SOL_SOCKET, SI_SO_REUSEADDR, &on, nullptr);
   if (rc != SI_OK) {
-    NI_SOCKET_FAILURE(u"NiBind", SI_FN_SET_SOCK_OPT, NiRecToHdl(rec), rec->sock, rc,
-                      u"SO_REUSEADDR FALSE");
+    NI_SOCKET_FAILURE(u"NiBind", SI_FN_SET_SOCK_OPT, NiRecToHdl(rec), sock, rc,
+                      on != 0 ? u"SO_REUSEADDR TRUE" : u"SO_REUSEADDR FALSE");
   }
+}
+
+// This system keeps the port of a closed connection for a minute, unless both that socket and the
+// new one allow reuse. A stream does so while it searches and when it ends, but not in between:
+// the port of an open connection stays its own.
+i32 search_port(NiHdlRec* rec, u16* port, const u32* address) {
+  const bool is_stream = rec->sock.type == SI_SOCK_STREAM;
+  allow_reuse(rec, is_stream);
   const auto [min, max] = port_range();
   i32 candidate = next_port;
   for (i32 tries = max - min + 1; tries > 0; tries--) {
@@ -83,6 +91,8 @@ i32 search_port(NiHdlRec* rec, u16* port, const u32* address) {
     u16 tried = NiHtons(static_cast<u16>(candidate--));
     const i32 code = NiIBind(rec, &tried, address, 0);
     if (code == 0) {
+      if (is_stream) allow_reuse(rec, 0);
+      rec->has_range_port = is_stream;
       next_port = candidate;
       *port = tried;
       NI_TRACE(rec, u"%s: hdl %d took service %s\n", u"NiBind", NiRecToHdl(rec),
@@ -182,6 +192,10 @@ i32 NiBind(NiHdlRec* rec, u16* port, const u32* address, u8) {
     return NI_FAILURE(NIEINVAL, u"%s: hdl or socket invalid", u"NiBind");
   }
   return *port == NI_PORT_SEARCH ? search_port(rec, port, address) : NiIBind(rec, port, address, 1);
+}
+
+void network::release_range_port(const NiHdlRec* rec) {
+  if (rec->has_range_port && rec->sock.socket != -1) allow_reuse(rec, 1);
 }
 
 i32 NiIBind(NiHdlRec* rec, u16* port, const u32* address, u8 named) {

@@ -28,3 +28,10 @@ i32 NiBind(NiHdlRec* rec, u16* port, const u32* address, u8 listening);
 // One attempt: the step that NiBind repeats. named 1 (a port that someone asked for) lets the
 // address be used again soon after its last use, and records NIESERV_USED.
 i32 NiIBind(NiHdlRec* rec, u16* port, const u32* address, u8 named);
+
+namespace network {
+
+// Before a connection ends: lets the next search take its port while the system still remembers it.
+void release_range_port(const NiHdlRec* rec);
+
+}  // namespace network

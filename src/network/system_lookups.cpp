@@ -4,9 +4,12 @@
 #include <cerrno>
 #include <cstring>
 #include <iterator>
+#include <new>
+#include <vector>
 
 #include "network/address_texts.h"
 #include "network/network_calls.h"
+#include "platform/platform.h"
 #include "platform/sockets.h"
 #include "text/c_runtime_text16.h"
 #include "trace/error_record.h"
@@ -39,6 +42,26 @@ i32 not_found(const Question& question, const VEM_UC* primitive, const VEM_UC* c
                           primitive, asked);
   ErrReplace(ERR_FLD_ERROR, NiTxt(code), asked);
   return code;
+}
+
+bool find_own_addresses(std::vector<u32>* found) try {
+  std::string name;
+  if (!platform::own_host_name(&name)) return false;
+  platform::HostEntry host;
+  const i32 error = platform::host_by_name(name.c_str(), SI_AF_INET, &host);
+  if (error != 0) host.addresses.clear();
+  for (const std::string& address : host.addresses) {
+    std::memcpy(&found->emplace_back(), address.data(), std::min(address.size(), sizeof(u32)));
+  }
+  // The own name often leads to a loopback address here, or in a container nowhere.
+  std::vector<u32> interfaces;
+  if (error == WSAENOBUFS || platform::interface_addresses(&interfaces) == WSAENOBUFS) return false;
+  for (const u32 address : interfaces) {
+    if (std::ranges::find(*found, address) == found->end()) found->push_back(address);
+  }
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 }  // namespace
@@ -106,14 +129,10 @@ i32 NiPMyHostName(VEM_UC* buffer, i32 length) {
 
 i32 NiPGetHostAddrList(u32* addresses, u32 capacity, u32* count) {
   *count = 0;
-  VEM_UC name[256];
-  if (gethostnameU(name, std::size(name)) != 0) return NIEINTERN;
-  // A host whose own name does not resolve still has a network: it is one without addresses here.
-  const hostentU* const host = gethostbynameU(name);
-  if (host == nullptr) return 0;
-  for (u8* const* address = host->h_addr_list; *address != nullptr; address++, ++*count) {
-    if (*count < capacity) std::memcpy(&addresses[*count], *address, sizeof *addresses);
-  }
+  std::vector<u32> found;
+  if (!find_own_addresses(&found)) return NIEINTERN;
+  *count = static_cast<u32>(found.size());
+  std::copy_n(found.begin(), std::min(*count, capacity), addresses);
   TRACE(3, u"NiPGetHostAddrList: got %d interface(s) from operating system\n", *count);
   for (u32 i = 0; i < std::min(*count, capacity); i++) {
     TRACE(3, u"\t\t[%d] %s\n", i, AddressText(addresses[i]).text);

@@ -20,6 +20,6 @@ i32 NiPGetServByPort(u16 port, serventU** entry);
 i32 NiPGetServByPort2(u16 port, serventU* entry, void* buffer, i32 length);
 
 i32 NiPMyHostName(VEM_UC* buffer, i32 length);  // length in units; NIEMYHOSTNAME
-// The IPv4 addresses of the own host name. *count may exceed the capacity: ask again with more
-// room.
+// The IPv4 addresses of the own host name, then those of the other interfaces. *count may exceed
+// the capacity: ask again with more room.
 i32 NiPGetHostAddrList(u32* addresses, u32 capacity, u32* count);

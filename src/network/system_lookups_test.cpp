@@ -6,6 +6,7 @@
 #include <string>
 
 #include "network/address_texts.h"
+#include "network/test_peer.h"
 #include "platform/platform.h"
 #include "platform/sockets.h"
 #include "trace/error_record.h"
@@ -32,11 +33,11 @@ TEST(SystemLookups, NameWhatCouldNotBeLookedUp) {
   EXPECT_EQ(NiPGetServByPort(NiHtons(3300), &service), NIESERV_UNKNOWN);
   EXPECT_EQ(error_field(ERR_FLD_ERROR), u"service '0C.E4/3300' unknown");
 
-  // A host whose own name does not resolve has no addresses, but can start.
+  // A host whose own name does not resolve has its interfaces, and can start.
   u32 addresses[2];
   u32 count = 99;
   EXPECT_EQ(NiPGetHostAddrList(addresses, 2, &count), 0);
-  EXPECT_EQ(count, 0u);
+  EXPECT_EQ(count, network_test::outer_addresses().size());
 }
 
 TEST(SystemLookups, AskForMoreRoomWithoutRecordingIt) {
@@ -52,7 +53,7 @@ TEST(SystemLookups, AskForMoreRoomWithoutRecordingIt) {
   u32 address = 0;
   u32 count = 0;
   EXPECT_EQ(NiPGetHostAddrList(&address, 1, &count), 0);
-  EXPECT_EQ(count, 2u);
+  EXPECT_GE(count, 2u);
   EXPECT_EQ(address, kLoopbackAddress);
 }
 

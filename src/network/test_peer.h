@@ -17,6 +17,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "platform/platform.h"
 #include "platform/sockets.h"
@@ -167,6 +168,13 @@ struct TestConnection {
   TestPeer own;
   TestPeer peer;
 };
+
+// Those of this host beside the loopback addresses.
+inline std::vector<u32> outer_addresses() {
+  std::vector<u32> addresses;
+  EXPECT_EQ(platform::interface_addresses(&addresses), 0);
+  return addresses;
+}
 
 // Of this process.
 inline std::ptrdiff_t open_descriptors() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -30,10 +31,13 @@ void trace_set(i32 level, const SI_FD_SET* set, const VEM_UC* name) {
     TRACE(level, u"%s: %s-mask is NULL\n", u"NiISelect", name);
     return;
   }
-  std::string sockets;
-  for (u32 i = 0; i < set->count; i++) sockets += std::to_string(set->sockets[i]) + ' ';
-  TRACE(level, u"%s: fds in %s-mask: %s\n", u"NiISelect", name,
-        std::u16string(sockets.begin(), sockets.end()).c_str());
+  try {
+    std::string sockets;
+    for (u32 i = 0; i < set->count; i++) sockets += std::to_string(set->sockets[i]) + ' ';
+    TRACE(level, u"%s: fds in %s-mask: %s\n", u"NiISelect", name,
+          std::u16string(sockets.begin(), sockets.end()).c_str());
+  } catch (const std::bad_alloc&) {  // the wait goes on without its line
+  }
 }
 
 void trace_sets(i32 level, const SI_FD_SET* read, const SI_FD_SET* write) {
@@ -77,7 +81,8 @@ i32 mask_to_set(const NI_MASK_T& mask, SI_FD_SET* set, u32 count) {
     return true;
   });
   if (count < mask.hdl_count) return 0;  // only whole translations are worth keeping
-  if (thread->last_fds == nullptr) thread->last_fds = std::make_unique_for_overwrite<SI_FD_SET>();
+  if (thread->last_fds == nullptr) thread->last_fds.reset(new (std::nothrow) SI_FD_SET);
+  if (thread->last_fds == nullptr) return 0;
   network::copy_set(*set, thread->last_fds.get());
   thread->last_mask = mask;
   thread->last_socket_changes = socket_changes;
@@ -138,6 +143,7 @@ i32 NiIPeek(NiHandle hdl, SI_SOCK* sock, u32 what, i32 timeout) {
       NI_TRACE(rec, u"%s: peek for hdl %d / socket %d timed out (%c; %d)\n", u"NiIPeek", hdl,
                sock->socket, letter, timeout);
       return NIETIMEOUT;
+    // Callers rely on: such a socket counts as ready; the call that follows meets its error.
     case SI_EINVAL:
     case SI_EINVAL_SOCK:
     case SI_EINTERN:
@@ -187,16 +193,16 @@ i32 NiPConnect2(SI_SOCK* sock, const SocketAddress& peer, i32 timeout) {
   const i32 rc = SiPeekPendConn(sock, timeout);
   if (rc == SI_ETIMEOUT) return NIETIMEOUT;
   if (rc == SI_OK) {
-    NiPForgetFailedPeer();
+    forget_failed_peer();
     return 0;
   }
-  const u8 log = NiPNoteFailedPeer(peer) ? 1 : 0;
+  const u8 log = note_failed_peer(peer) ? 1 : 0;
   return network::record_failure(
       kTraceModule, __LINE__, rc == SI_EPORT_INUSE ? NIESERV_USED : NIECONN_REFUSED,
       {SiFuncName(SI_FN_PEEK_PEND_CONN), sock->last_error, log}, u"%s", u"NiPConnect2");
 }
 
-bool NiPNoteFailedPeer(const SocketAddress& peer) {
+bool note_failed_peer(const SocketAddress& peer) {
   const platform::LockGuard guard(peer_lock);
   const bool is_new = !has_failed_peer || failed_peer != peer;
   failed_peer = peer;
@@ -204,7 +210,7 @@ bool NiPNoteFailedPeer(const SocketAddress& peer) {
   return is_new;
 }
 
-void NiPForgetFailedPeer() {
+void forget_failed_peer() {
   const platform::LockGuard guard(peer_lock);
   has_failed_peer = false;
 }
@@ -254,7 +260,7 @@ i32 NiTransMask(NI_MASK_T* mask, SI_FD_SET* set, u32 count, i32 direction) {
   }
 }
 
-i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
+i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) try {
   if (read == nullptr && write == nullptr) {
     return NI_TRACED_FAILURE(NIEINVAL, u"NiISelectImpl: invalid mask");
   }
@@ -275,14 +281,19 @@ i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
   reading.end(rc == 0 ? ready : 0);
   writing.end(rc == 0 ? ready : 0);
   return rc;
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"NiISelectImpl");
 }
 
-i32 NiGetMaxSockets() {
+i32 NiGetMaxSockets() try {
   std::vector<SI_SOCK> sockets;
+  sockets.reserve(NI_FD_SETSIZE);  // before there is a socket to lose
   SI_SOCK sock;
   while (sockets.size() < NI_FD_SETSIZE && SiSocketIPv4(SI_SOCK_STREAM, &sock) == SI_OK) {
     sockets.push_back(sock);
   }
   for (SI_SOCK& opened : sockets) SiClose(&opened);
   return static_cast<i32>(sockets.size());
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"NiGetMaxSockets");
 }

@@ -19,8 +19,8 @@ i32 NiPConnect2(SI_SOCK* sock, const platform::SocketAddress& peer, i32 timeout)
 
 // The peer of the last failed connect: its next failure in a row is not logged again. true when
 // this one is new and therefore to be logged.
-bool NiPNoteFailedPeer(const platform::SocketAddress& peer);
-void NiPForgetFailedPeer();  // after a successful connect
+bool note_failed_peer(const platform::SocketAddress& peer);
+void forget_failed_peer();  // after a successful connect
 
 // ---- Many handles ----------------------------------------------------------------------------
 // Each mask or set may be null. They come back with what is ready.

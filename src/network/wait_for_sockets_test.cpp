@@ -66,12 +66,12 @@ TEST(WaitForSockets, WaitsForConnectionsOnBothSocketsOfAListener) {
 TEST(WaitForSockets, LogsAFailedPeerOnceInARow) {
   const platform::SocketAddress first = loopback(TestPeer::listening().port());
   const platform::SocketAddress second = loopback(NiHtons(1));
-  EXPECT_TRUE(NiPNoteFailedPeer(first));
-  EXPECT_FALSE(NiPNoteFailedPeer(first));
-  EXPECT_TRUE(NiPNoteFailedPeer(second));
-  EXPECT_TRUE(NiPNoteFailedPeer(first));
-  NiPForgetFailedPeer();
-  EXPECT_TRUE(NiPNoteFailedPeer(first));
+  EXPECT_TRUE(note_failed_peer(first));
+  EXPECT_FALSE(note_failed_peer(first));
+  EXPECT_TRUE(note_failed_peer(second));
+  EXPECT_TRUE(note_failed_peer(first));
+  forget_failed_peer();
+  EXPECT_TRUE(note_failed_peer(first));
 
   SI_SOCK sock;
   ASSERT_EQ(SiSocketIPv4(SI_SOCK_STREAM, &sock), SI_OK);

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <vector>
-
 #include "network/buffered_select.h"
 #include "network/handle_masks.h"
 #include "network/network_handles.h"
@@ -59,30 +57,22 @@ void read_entries(NI_MASK_T* read, NI_MASK_T* write, const SI_POLL_FD* entries, 
 
 }  // namespace
 
-i32 NiIPoll(SI_POLL_FD* entries, u32 count, u32* ready, i32 timeout) {
-  i32 error = 0;
-  if (SiPoll(entries, count, timeout, ready, &error) == SI_OK) return 0;
-  return NI_CALL_FAILURE(NIEINTERN, SiFuncName(SI_FN_POLL), error, u"%s: SiPoll failed",
-                         u"NiIPoll");
+// ---- What never succeeds here: there is no SiPoll --------------------------------------------
+i32 NiIPoll(SI_POLL_FD*, u32, u32*, i32) {
+  return NI_CALL_FAILURE(NIEINTERN, SiFuncName(SI_FN_POLL), SI_LAST_NOT_IMPLEMENTED,
+                         u"%s: SiPoll failed", u"NiIPoll");
 }
 
 i32 NiUXSelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) {
   if (read == nullptr && write == nullptr) {
     return NI_TRACED_FAILURE(NIEINVAL, u"NiUXSelectImpl: invalid mask");
   }
-  std::vector<SI_POLL_FD> entries(2 * NI_FD_SETSIZE);
-  std::vector<i32> index(NI_FD_SETSIZE);
-  u32 count = 0;
-  NiTransToPoll(read, write, entries.data(), index.data(), &count, NI_TO_OS);
   TRACE(3, u"NiUXSelectImpl: use read/write mask (%s/%s)\n", read != nullptr ? u"translate" : u"-",
         write != nullptr ? u"translate" : u"-");
-  u32 ready = 0;
-  const i32 rc = NiBufPoll(entries.data(), index.data(), count, &ready, timeout);
-  if (rc != 0 && rc != NIETIMEOUT) return rc;
-  NiTransToPoll(read, write, entries.data(), index.data(), &count, OS_TO_NI);
-  return rc;
+  return NiBufPoll(nullptr, nullptr, 0, nullptr, timeout);
 }
 
+// ---- Poll entries, for a caller with a wait of its own ---------------------------------------
 i32 NiTransToPoll(NI_MASK_T* read, NI_MASK_T* write, SI_POLL_FD* entries, i32* index, u32* count,
                   i32 mode) {
   NI_MASK_T no_read = {};

@@ -1,6 +1,7 @@
 #include "network/wakeups.h"
 
 #include <memory>
+#include <new>
 
 #include "network/close_and_shutdown.h"
 #include "network/datagrams.h"
@@ -142,7 +143,7 @@ i32 NiWakeupReceive(NiHandle hdl, u8 drain, i32* count) {
 }
 
 // ---- Servers and clients ---------------------------------------------------------------------
-i32 NiWakeupOpen(NiWakeupServerRec** server) {
+i32 NiWakeupOpen(NiWakeupServerRec** server) try {
   constexpr VEM_UC kCaller[] = u"NiWakeupOpen";
   if (server == nullptr || *server != nullptr) return refuse(kCaller);
   auto record = std::make_unique<NiWakeupServerRec>();
@@ -156,22 +157,28 @@ i32 NiWakeupOpen(NiWakeupServerRec** server) {
   TRACE(3, u"%s: new datagram wakeup server %d\n", kCaller, NiNtohs(record->port));
   *server = record.release();
   return 0;
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"NiWakeupOpen");
 }
 
-i32 NiWakeupAttach(NiWakeupServerRec* server, NiWakeupClientRec** client) {
+i32 NiWakeupAttach(NiWakeupServerRec* server, NiWakeupClientRec** client) try {
   constexpr VEM_UC kCaller[] = u"NiWakeupAttach";
   const platform::LockGuard guard(wakeup_lock);
   if (server == nullptr || client == nullptr || *client != nullptr) return refuse(kCaller);
+  auto record = std::make_unique<NiWakeupClientRec>();
   NiHandle hdl;
   if (const i32 code = NiIWakeupConnect(kLoopbackAddress, server->port, &hdl); code != 0) {
     TRACE_ERROR(u"%s: NiIWakeupConnect failed (%d)", kCaller, code);
     return code;
   }
-  *client = new NiWakeupClientRec{NiHdlRef::to(NiHdlToRec(hdl)), server};
+  *record = {.hdl = NiHdlRef::to(NiHdlToRec(hdl)), .server = server};
+  *client = record.release();
   ++server->clients;
   TRACE(3, u"%s: new wakeup client attached to %d (%d)\n", kCaller, NiNtohs(server->port),
         server->clients);
   return 0;
+} catch (const std::bad_alloc&) {
+  return NI_OUT_OF_MEMORY(u"NiWakeupAttach");
 }
 
 i32 NiWakeupExec(NiWakeupClientRec* client) {

@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <cstring>
 #include <deque>
+#include <new>
 #include <utility>
 
 #include "platform/platform.h"
@@ -113,7 +114,7 @@ void receive_parcels() {
 
 }  // namespace
 
-i32 socket_open_door() {
+i32 socket_open_door() try {
   const LockGuard guard(door_lock);
   if (door().process == getpid()) return 0;
   door() = Door();  // closes what is left of the parent process's
@@ -126,6 +127,8 @@ i32 socket_open_door() {
   door().socket = std::move(opened);
   door().process = getpid();
   return 0;
+} catch (const std::bad_alloc&) {
+  return WSAENOBUFS;
 }
 
 i32 socket_give(i32 socket, u32 process, SocketTicket* ticket) {
@@ -148,7 +151,7 @@ i32 socket_give(i32 socket, u32 process, SocketTicket* ticket) {
   return 0;
 }
 
-i32 socket_take(const SocketTicket& ticket, i32* socket, u32* family, u32* type) {
+i32 socket_take(const SocketTicket& ticket, i32* socket, u32* family, u32* type) try {
   const LockGuard guard(door_lock);
   if (door().process != getpid()) return WSAEINVAL;
   receive_parcels();
@@ -168,6 +171,8 @@ i32 socket_take(const SocketTicket& ticket, i32* socket, u32* family, u32* type)
   *family = domain == AF_INET6 ? SI_AF_INET6 : domain == AF_INET ? SI_AF_INET : SI_AF_UNIX;
   *type = static_cast<u32>(kind);
   return 0;
+} catch (const std::bad_alloc&) {
+  return WSAENOBUFS;
 }
 
 }  // namespace platform

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <ifaddrs.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -10,6 +11,8 @@
 #include <cerrno>
 #include <cstring>
 #include <iterator>
+#include <memory>
+#include <new>
 
 #include "platform/errors.h"
 #include "platform/posix_descriptors.h"
@@ -129,41 +132,38 @@ i32 read_name(int (*call)(int, sockaddr*, socklen_t*), i32 socket, SocketAddress
 }
 
 // ---- Options ---------------------------------------------------------------------------------
-enum class Value { kPlain, kPair, kBufferSize, kError };
-
-struct OptionRow {
-  i32 level;
-  i32 option;
+struct OptionRow : SocketOption {
   int system_level;
   int system_option;
-  Value value;
 };
 
+#define OPTION(level, option, ...) \
+  { {SI_##level, SI_##option, u"" #option, __VA_ARGS__}, level, option }
+constexpr bool kSwitch = true;
+constexpr bool kNumber = false;
+constexpr bool kAndSecond = true;
 constexpr OptionRow kOptions[] = {
-    {SI_SOL_SOCKET, SI_SO_REUSEADDR, SOL_SOCKET, SO_REUSEADDR, Value::kPlain},
-    {SI_SOL_SOCKET, SI_SO_KEEPALIVE, SOL_SOCKET, SO_KEEPALIVE, Value::kPlain},
-    {SI_SOL_SOCKET, SI_SO_LINGER, SOL_SOCKET, SO_LINGER, Value::kPair},
-    {SI_SOL_SOCKET, SI_SO_SNDBUF, SOL_SOCKET, SO_SNDBUF, Value::kBufferSize},
-    {SI_SOL_SOCKET, SI_SO_RCVBUF, SOL_SOCKET, SO_RCVBUF, Value::kBufferSize},
-    {SI_SOL_SOCKET, SI_SO_ERROR, SOL_SOCKET, SO_ERROR, Value::kError},
-    {SI_IPPROTO_TCP, SI_TCP_NODELAY, IPPROTO_TCP, TCP_NODELAY, Value::kPlain},
-    {SI_IPPROTO_IP, SI_IP_MULTICAST_IF, IPPROTO_IP, IP_MULTICAST_IF, Value::kPlain},
-    {SI_IPPROTO_IP, SI_IP_MULTICAST_TTL, IPPROTO_IP, IP_MULTICAST_TTL, Value::kPlain},
-    {SI_IPPROTO_IP, SI_IP_MULTICAST_LOOP, IPPROTO_IP, IP_MULTICAST_LOOP, Value::kPlain},
-    {SI_IPPROTO_IP, SI_IP_ADD_MEMBERSHIP, IPPROTO_IP, IP_ADD_MEMBERSHIP, Value::kPair},
-    {SI_IPPROTO_IP, SI_IP_DROP_MEMBERSHIP, IPPROTO_IP, IP_DROP_MEMBERSHIP, Value::kPair},
+    OPTION(SOL_SOCKET, SO_REUSEADDR, kSwitch),
+    OPTION(SOL_SOCKET, SO_KEEPALIVE, kSwitch),
+    OPTION(SOL_SOCKET, SO_LINGER, kSwitch, kAndSecond),
+    OPTION(SOL_SOCKET, SO_SNDBUF, kNumber),
+    OPTION(SOL_SOCKET, SO_RCVBUF, kNumber),
+    OPTION(SOL_SOCKET, SO_ERROR, kNumber),
+    OPTION(IPPROTO_TCP, TCP_NODELAY, kSwitch),
+    OPTION(IPPROTO_IP, IP_MULTICAST_IF, kNumber),
+    OPTION(IPPROTO_IP, IP_MULTICAST_TTL, kNumber),
+    OPTION(IPPROTO_IP, IP_MULTICAST_LOOP, kSwitch),
+    OPTION(IPPROTO_IP, IP_ADD_MEMBERSHIP, kNumber, kAndSecond),
+    OPTION(IPPROTO_IP, IP_DROP_MEMBERSHIP, kNumber, kAndSecond),
 };
+#undef OPTION
 
-const OptionRow* find_option(i32 level, i32 option) {
-  const auto* const row = std::ranges::find_if(kOptions, [=](const OptionRow& candidate) {
-    return candidate.level == level && candidate.option == option;
-  });
+const OptionRow* find_option(i32 option) {
+  const auto* const row = std::ranges::find(kOptions, option, &OptionRow::option);
   return row != std::end(kOptions) ? row : nullptr;
 }
 
-socklen_t value_length(const OptionRow& row) {
-  return row.value == Value::kPair ? 2 * sizeof(u32) : sizeof(u32);
-}
+socklen_t value_length(const OptionRow& row) { return (row.has_second ? 2 : 1) * sizeof(u32); }
 static_assert(sizeof(linger) == 2 * sizeof(u32) && sizeof(ip_mreq) == 2 * sizeof(u32));
 
 }  // namespace
@@ -173,6 +173,20 @@ i32 socket_error(int system_error) {
     if (pair.system == system_error) return pair.number;
   }
   return runtime_error(system_error);
+}
+
+i32 interface_addresses(std::vector<u32>* addresses) try {
+  ifaddrs* first = nullptr;
+  if (getifaddrs(&first) == -1) return socket_error(errno);
+  const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> list(first, freeifaddrs);
+  for (const ifaddrs* entry = first; entry != nullptr; entry = entry->ifa_next) {
+    if (entry->ifa_addr == nullptr || entry->ifa_addr->sa_family != AF_INET) continue;
+    const u32 address = reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr.s_addr;
+    if (ntohl(address) >> IN_CLASSA_NSHIFT != IN_LOOPBACKNET) addresses->push_back(address);
+  }
+  return 0;
+} catch (const std::bad_alloc&) {
+  return WSAENOBUFS;
 }
 
 // ---- Sockets ---------------------------------------------------------------------------------
@@ -235,6 +249,18 @@ i32 socket_connect(i32 socket, const SocketAddress& address) {
   return answer == -1 && errno == EINTR ? WSAEWOULDBLOCK : result_of(answer);
 }
 
+i32 socket_disconnect(i32 socket) {
+  SocketAddress before;
+  if (const i32 error = socket_name(socket, &before); error != 0 || before.port == 0) return error;
+  const sockaddr nobody = {.sa_family = AF_UNSPEC, .sa_data = {}};
+  if (::connect(socket, &nobody, sizeof nobody) == -1) return socket_error(errno);
+  // A port of the system's choice is given up as well.
+  SocketAddress after;
+  if (const i32 error = socket_name(socket, &after); error != 0 || after.port != 0) return error;
+  after.port = before.port;
+  return socket_bind(socket, after);
+}
+
 i32 socket_shutdown(i32 socket, i32 direction) { return result_of(::shutdown(socket, direction)); }
 
 i32 socket_name(i32 socket, SocketAddress* address) {
@@ -286,26 +312,29 @@ i32 socket_receive_from(i32 socket, void* buffer, u32 length, SocketAddress* sen
 
 // ---- Options ---------------------------------------------------------------------------------
 
+const SocketOption* find_socket_option(i32 option) { return find_option(option); }
+
 i32 socket_option(i32 socket, i32 level, i32 option, u32* first, u32* second) {
-  const OptionRow* const row = find_option(level, option);
-  if (row == nullptr) return WSAENOPROTOOPT;
+  const OptionRow* const row = find_option(option);
+  if (row == nullptr || row->level != level) return WSAENOPROTOOPT;
   u32 values[2] = {};
   socklen_t length = value_length(*row);
   if (getsockopt(socket, row->system_level, row->system_option, values, &length) == -1) {
     return socket_error(errno);
   }
-  if (row->value == Value::kBufferSize) values[0] /= 2;  // the system adds as much for itself
-  if (row->value == Value::kError && values[0] != 0) {
+  // The system adds as much to a buffer for itself.
+  if (option == SI_SO_SNDBUF || option == SI_SO_RCVBUF) values[0] /= 2;
+  if (option == SI_SO_ERROR && values[0] != 0) {
     values[0] = static_cast<u32>(socket_error(static_cast<int>(values[0])));
   }
   *first = values[0];
-  if (row->value == Value::kPair) *second = values[1];
+  if (row->has_second) *second = values[1];
   return 0;
 }
 
 i32 socket_set_option(i32 socket, i32 level, i32 option, u32 first, u32 second) {
-  const OptionRow* const row = find_option(level, option);
-  if (row == nullptr || row->value == Value::kError) return WSAENOPROTOOPT;
+  const OptionRow* const row = find_option(option);
+  if (row == nullptr || row->level != level || option == SI_SO_ERROR) return WSAENOPROTOOPT;
   const u32 values[2] = {first, second};
   return result_of(
       setsockopt(socket, row->system_level, row->system_option, values, value_length(*row)));

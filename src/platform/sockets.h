@@ -8,6 +8,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "platform/error_numbers.h"
 #include "platform/types.h"
@@ -46,6 +47,9 @@ struct SocketAddress {
   bool operator==(const SocketAddress&) const = default;
 };
 
+// Appends the IPv4 addresses of this host's interfaces, without the loopback addresses.
+i32 interface_addresses(std::vector<u32>* addresses);
+
 i32 socket_open(u32 family, u32 type, i32 protocol, i32* socket);
 i32 socket_close(i32 socket);  // closes whatever the answer: never call it again
 i32 socket_set_blocking(i32 socket, bool blocking);
@@ -57,6 +61,9 @@ i32 socket_listen(i32 socket, i32 backlog);
 i32 socket_accept(i32 socket, SocketAddress* peer, i32* accepted);
 // WSAEWOULDBLOCK: the connect goes on by itself. Watch for SOCKET_WRITABLE and SOCKET_FAILED.
 i32 socket_connect(i32 socket, const SocketAddress& address);
+// Ends a datagram socket's tie to its partner, and to the own address that the system chose for
+// that partner. It keeps its port.
+i32 socket_disconnect(i32 socket);
 i32 socket_shutdown(i32 socket, i32 direction);
 i32 socket_name(i32 socket, SocketAddress* address);
 i32 socket_peer_name(i32 socket, SocketAddress* address);
@@ -77,8 +84,17 @@ i32 socket_send_to(i32 socket, const void* buffer, u32 length, const SocketAddre
 i32 socket_receive_from(i32 socket, void* buffer, u32 length, SocketAddress* sender, i32* received);
 
 // ---- Options ---------------------------------------------------------------------------------
-// Values by option: linger has a switch and seconds, the memberships a group and an interface
-// address, all others one value. WSAENOPROTOOPT for a pair that is not listed above.
+// All that is known of an option. There is one table of them, in posix_sockets.cpp.
+struct SocketOption {
+  i32 level;
+  i32 option;  // no two levels share a number
+  const VEM_UC* name;
+  bool is_switch = false;   // the first value; else it is a number
+  bool has_second = false;  // the seconds of linger, the interface address of a membership
+};
+const SocketOption* find_socket_option(i32 option);  // or null
+
+// WSAENOPROTOOPT for an option that is not known at this level.
 i32 socket_option(i32 socket, i32 level, i32 option, u32* first, u32* second);
 i32 socket_set_option(i32 socket, i32 level, i32 option, u32 first, u32 second);
 
