@@ -7,9 +7,8 @@
 
 #include <array>
 
+#include "core/connection_buffer.h"
 #include "core/container_ids.h"
-#include "core/result_codes.h"
-#include "zop/types.h"
 
 // As on the wire. The last four bytes are filled only behind the mark of a long length.
 struct ContainerHead {
@@ -34,3 +33,41 @@ GetCode Skip(ZOP_HANDLE handle, const ContainerHead* head);
 GetCode zopget_read(ZOP_HANDLE handle, void* data, u32 length);
 // Records a failed receive and answers its code.
 GetCode zopget_set_error(GetCode code, u32 step);
+
+// ---- The same by block, for a connection that has been admitted (connection_buffer.h) -----------
+namespace container_reader {
+GetCode read_head_slowly(ZopThreadGlobals& thread, ZopCntl& connection, ContainerHead* head);
+GetCode check_trailer_slowly(ZopCntl& connection, u32 id);
+GetCode refusal_of_head(ZOP_HANDLE handle, IoCode refusal);
+GetCode data_failure();
+}  // namespace container_reader
+
+inline GetCode GetHead(ZopThreadGlobals& thread, ZopCntl& connection, ContainerHead* head) {
+  constexpr u32 kShortHead = 4;
+  if (connection.io.unread >= kShortHead) [[likely]] {
+    std::memcpy(head->bytes.data(), connection.io.cursor, kShortHead);
+    if (head->short_length() != kLongLengthMark && zop_take_input(connection, kShortHead))
+        [[likely]] {
+      thread.last.get_error_id = head->id();
+      return ZOPGET_OK;
+    }
+  }
+  return container_reader::read_head_slowly(thread, connection, head);
+}
+
+inline GetCode EndCheck(ZopCntl& connection, u32 id) {
+  const IoBuffer& io = connection.io;
+  if (io.unread >= 2 && (u32{io.cursor[0]} << 8 | io.cursor[1]) == id &&
+      zop_take_input(connection, 2)) [[likely]] {
+    return ZOPGET_OK;
+  }
+  return container_reader::check_trailer_slowly(connection, id);
+}
+
+GetCode Skip(ZopCntl& connection, u16 id, u32 length);
+
+inline GetCode zopget_read(ZopCntl& connection, void* data, u32 length) {
+  if (zop_read(connection, data, length) != ZOPIO_OK) [[unlikely]]
+    return container_reader::data_failure();
+  return ZOPGET_OK;
+}

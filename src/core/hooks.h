@@ -21,6 +21,9 @@ struct ZopCoreHooks {
   ZOP_RC (*call_and_receive)(ZOP_HANDLE handle, const VEM_UC* function);
   ZOP_RC (*dispatch)(ZOP_HANDLE handle);
 
+  // This host's IPv4 address in network order. Empty: 127.0.0.1.
+  void (*own_host_address)(u32* address);
+
   // For a statistics library: a call has got its name; a message has been written.
   void (*call_started)(ZOP_HANDLE handle);
   void (*message_written)(ZOP_HANDLE handle);

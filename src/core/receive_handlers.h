@@ -21,10 +21,16 @@ enum ReceivePhase : i32 {
 // What one receive is to fill. The loop only hands it on.
 struct ZopRecvDesc;
 
-// A container whose head has been read. Its handler reads exactly length bytes, or none and sets
-// skip. The trailer is the loop's.
+// A container whose head has been read. Its handler reads exactly length bytes (zopget_read of
+// container_reader.h), or none and sets skip; anything else ends the receive with
+// ZOPGET_CHAIN_BROKEN. The trailer is the loop's. Any answer but ZOPGET_OK ends the receive with
+// it.
+//
+// Id and length are the partner's word: a length may be anything up to 4 GB, and need not be
+// followed by that many bytes.
 struct ReceivedContainer {
   ZOP_HANDLE handle;
+  ZopCntl* connection;  // good until a read fails
   ZopRecvDesc* descriptor;
   u16 id;
   u32 length;
@@ -35,6 +41,7 @@ struct ReceivedContainer {
 using ContainerHandler = GetCode (*)(ReceivedContainer& container);
 
 struct ReceiveHandlers {
+  // In any phase, except sign_on, sign_on_mode and function_name, which only a call's head has.
   ContainerHandler protocol_header;
   ContainerHandler unicode_header;
   ContainerHandler connect_data;  // who the partner is
@@ -49,6 +56,7 @@ struct ReceiveHandlers {
   ContainerHandler idle_timeout;
   ContainerHandler issued_ticket;
 
+  // Never in a call's head, from here to delta.
   ContainerHandler name;  // of a parameter, a table, an object or its member
   ContainerHandler requested_parameter;
   ContainerHandler parameter_type;
@@ -64,6 +72,8 @@ struct ReceiveHandlers {
   ContainerHandler table_reference;
   ContainerHandler delta;
 
+  // Reads a whole run of containers, up to the trailer of the last; only kIdXmlLastPart reaches it
+  // in a call's head.
   ContainerHandler xml;
   void (*release_object)(ZOP_HANDLE handle, const Uuid& id);
 };

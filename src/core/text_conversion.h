@@ -10,6 +10,11 @@
 constexpr u32 kSecretText = 0;
 constexpr u32 kDumpAllowed = 1;
 
+// Also a text that has been cut is good as far as it goes.
+constexpr bool is_converted(ConversionCode result) {
+  return result == CNVSTR_OK || result == CNVSTR_OVERFLOW;
+}
+
 // Converts *in_len bytes into the room of *out_len bytes, which may overlap them, and sets both
 // lengths to how far it got. Pages are four digits without a terminator. Unless substitution is 0,
 // a character that to_page lacks becomes the substitute. *error_key, if given, is cleared.

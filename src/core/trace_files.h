@@ -20,9 +20,6 @@
 #include "text/checked_format.h"
 
 // ---- Who is traced -----------------------------------------------------------------------------
-inline bool zop_traces_all() {
-  return (zop_settings.trace_level | zop_settings.cpic_trace_level) != 0;
-}
 inline bool zop_is_trace_on(const ZopCntl& connection) {
   return zop_traces_all() || connection.traced;
 }
