@@ -16,12 +16,14 @@ void release_calling_thread() {
   ThrUnregisterSelf();
 }
 
+// No ThrExit: threads of the host may call until the process is gone, and need the locks.
+void unload(bool) { release_calling_thread(); }
+
 }  // namespace
 
 constinit const platform::LibraryNotices platform::library_notices = {
     .load = load,
     .thread_end = release_calling_thread,
     .forked = renumber_forked_thread,
-    // No ThrExit: threads of the host may call until the process is gone, and need the locks.
-    .unload = release_calling_thread,
+    .unload = unload,
 };
