@@ -94,7 +94,7 @@ TEST(EndOfProcess, LeavesLocksAndThreadValuesToThoseWhoStillCall) {
   static ThrCSRec lock;
   static ThrKey key = kNoKey;
   ThrKeyGet(&key, nullptr);
-  platform::library_notices.unload();
+  platform::library_notices.unload(false);
 
   ThrCSLock(&lock);
   EXPECT_EQ(lock.depth, 1);

@@ -2,6 +2,8 @@
 // come.
 
 #include "base/threads.h"
+#include "codepages/converter_cache.h"
+#include "codepages/converter_errors.h"
 #include "platform/notices.h"
 
 namespace {
@@ -16,12 +18,17 @@ void release_calling_thread() {
   ThrUnregisterSelf();
 }
 
+// No ThrExit: threads of the host may call until the process is gone, and need the locks.
+void unload(bool alone) {
+  release_calling_thread();
+  if (alone) rscpf_finish(kTolerateAll);
+}
+
 }  // namespace
 
 constinit const platform::LibraryNotices platform::library_notices = {
     .load = load,
     .thread_end = release_calling_thread,
     .forked = renumber_forked_thread,
-    // No ThrExit: threads of the host may call until the process is gone, and need the locks.
-    .unload = release_calling_thread,
+    .unload = unload,
 };

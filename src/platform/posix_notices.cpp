@@ -32,8 +32,9 @@ void notice_thread_end(void*) {
 }
 
 bool register_thread_end() {
-  if (!stay_loaded()) return false;
+  if (!unloading && !stay_loaded()) return false;
   const LockGuard guard(key_lock);
+  if (!staying) return true;  // the code of the notice is about to go
   if (!key_exists) key_exists = pthread_key_create(&end_key, notice_thread_end) == 0;
   return key_exists && pthread_setspecific(end_key, &watched) == 0;
 }
@@ -44,8 +45,11 @@ __attribute__((constructor)) void notice_load() {
 }
 
 __attribute__((destructor)) void notice_unload() {
-  unloading = true;
-  library_notices.unload();
+  {
+    const LockGuard guard(key_lock);
+    unloading = true;
+    library_notices.unload(!staying && is_main_thread());
+  }
   // The C library calls exit(0) in the last thread.
   if (failed) end_process("its last thread has ended with an error");
 }
@@ -55,7 +59,7 @@ __attribute__((destructor)) void notice_unload() {
 bool watch_thread_end() {
   if (watched) return true;
   const int error = errno;
-  watched = is_main_thread() || (unloading && !staying) || register_thread_end();
+  watched = is_main_thread() || register_thread_end();
   errno = error;
   return watched;
 }
