@@ -39,6 +39,11 @@ typedef struct {
 
 static_assert(sizeof(ZOP_TYPE_ELEMENT) == 24 && sizeof(ZOP_UNICODE_TYPE_ELEMENT) == 40, "fields");
 
+/* Writes the name of a type, such as "ZOPTYPE_CHAR", or for an installed structure its handle as
+ * eight hexadecimal digits. The buffer has size units, at least 22. Returns ZOP_OK, or
+ * ZOP_INVALID_PARAMETER for a buffer that is missing or smaller. */
+ZOP_API ZOP_RC ZopTypeToStringU(ZOP_TYPEHANDLE type, VEM_UC* buffer, uint32_t size);
+
 #ifdef __cplusplus
 }
 #endif

@@ -8,12 +8,19 @@
 
 #include "core/control_block.h"
 
-// Milliseconds, good for differences.
+// Milliseconds since 1970, which never run backwards.
 double zop_stx_now_ms();
 inline double zop_stx_diff(double a, double b) { return a - b; }
 
 inline bool zop_stx_is_client(const ZopCntl& connection) {
   return connection.state.opened && !connection.state.accepted;
+}
+inline bool zop_stx_only_serves(const ZopCntl& connection) {
+  return connection.state.accepted && !connection.state.opened;
+}
+// Not while a client serves a call back.
+inline bool zop_stx_is_calling(const ZopCntl& connection) {
+  return connection.state.opened && connection.role == kRoleClient;
 }
 
 // ---- Times and bytes ---------------------------------------------------------------------------

@@ -10,6 +10,7 @@
 #include "core/driver_block.h"
 #include "core/open_records.h"
 #include "core/result_codes.h"
+#include "core/secret_filter.h"
 #include "core/shared_value.h"
 #include "core/text_fields.h"
 #include "zop/callbacks.h"
@@ -282,6 +283,7 @@ struct ZopCntl {
   u32 listen_count;  // since something last arrived
   bool scramble_values;
   bool secret_call;  // no value of it may stand in a trace
+  SecretFilter dump_filter;
   UnitOfWork unit;
   DeltaHead delta;
 

@@ -7,18 +7,19 @@
 #include "trace/trace.h"
 
 namespace io_trace {
-void write(ZopCntl* connection, const VEM_UC* operation, const void* data, u32 length);
+void write(ZopCntl& connection, const VEM_UC* operation, const void* data, u32 length);
 }
 
-// Call it whether tracing is on or not; that costs three loads. Connection, operation and data may
-// be null. Data are dumped with "*" for secrets, which takes knowing where containers begin:
-//   - call it once for each piece, in their order, before io.cursor or `state` change for the next;
-//   - tell zop_trace_message_begins of each message's start.
+// Connection, operation and data may be null. Data at the start of the connection's buffer are a
+// piece of a message and pass its dump_filter, which must hear of every piece: so call this whether
+// tracing is on or not. That costs three loads.
 inline void zop_trace_io(ZopCntl* connection, const VEM_UC* operation, const void* data,
                          u32 length) {
   if (connection == nullptr) return;
   if (connection->traced || zop_settings.delta_trace_level >= 2 || trace::is_on(2)) [[unlikely]] {
-    io_trace::write(connection, operation, data, length);
+    io_trace::write(*connection, operation, data, length);
+  } else if (length != 0) {
+    connection->dump_filter.lose_track();
   }
 }
 

@@ -1,8 +1,8 @@
 // trace_files.h
 // The protocol's own files, all in $ZOP_TRACE_DIR or else the working directory:
 //
-//   dev_zop.trc          errors of all threads, whether tracing is on or not
-//   zopPPPPP_TTTTT.trc   what one thread does on traced connections
+//   dev_zop.trc            errors of all threads, whether tracing is on or not (error_file.h)
+//   zopPPPPP_TTTTT.trc     what one thread does on traced connections
 //   zopstxPPPPP_TTTTT.trc  its statistics, as XML
 //
 // Each is opened by its first line, and renamed to *.log when it reaches $ZOP_MAX_TRACE bytes. The
@@ -14,16 +14,21 @@
 
 #include <cstdio>
 
-#include "core/control_block.h"
+#include "core/connection_table.h"
+#include "core/error_file.h"
+#include "core/hex_lines.h"
 #include "core/settings.h"
-#include "core/thread_globals.h"
 #include "text/checked_format.h"
 
 // ---- Who is traced -----------------------------------------------------------------------------
 inline bool zop_is_trace_on(const ZopCntl& connection) {
   return zop_traces_all() || connection.traced;
 }
-bool zop_is_trace_on(ZOP_HANDLE handle);  // any number, also 0
+inline bool zop_is_trace_on(ZOP_HANDLE handle) {  // any number, also 0
+  if (zop_traces_all()) return true;
+  const ZopCntl* connection = zop_get_cntl_any(handle);
+  return connection != nullptr && connection->traced;
+}
 
 // Writes a line if the connection (a handle or a ZopCntl) is traced; else evaluates no argument.
 #define ZOP_TRACE(connection, ...)                  \
@@ -45,7 +50,6 @@ void zop_trace_env_reread();
 namespace unchecked {
 void zop_trace_printf(const VEM_UC* format, ...);
 void zop_stx_printf(const VEM_UC* format, ...);
-void zop_error_printf(ZOP_HANDLE handle, const VEM_UC* format, ...);
 }  // namespace unchecked
 
 // Into the thread's trace, and from level 2 into the developer trace too.
@@ -65,35 +69,29 @@ void zop_stx_printf(Format<A...> format, A... arguments) {
   unchecked::zop_stx_printf(format, arguments...);
 }
 
-// Into the error file, and into the thread's trace if that is open or the handle (0: none) is
-// traced. A formatted text is cut to 1023 units.
-void zop_error_file_printf(ZOP_HANDLE handle, const VEM_UC* text);
-template <class... A>
-void zop_error_printf(ZOP_HANDLE handle, Format<A...> format, A... arguments) {
-  unchecked::zop_error_printf(handle, format, arguments...);
-}
-
-// Sixteen bytes a line. Nothing for a missing file or missing data.
-void zop_hex_dump(std::FILE* file, u32 indent, const void* data, u32 length);
-// The same into the thread's trace.
+// A hex dump in the thread's trace.
 void zop_trace_dump(u32 indent, const void* data, u32 length);
 
-// The text and the calling thread's stack, into the error file, which stays its developer trace.
-// Nothing when the developer trace has a file of its own.
-void zopStackTrace(const VEM_UC* text);
-
-// ---- The files ---------------------------------------------------------------------------------
+// ---- The files of a thread ---------------------------------------------------------------------
 // Before each line: opens the calling thread's file, or starts it anew when that is due. Null when
 // it cannot be had.
 std::FILE* zop_check_thread_trace();
 std::FILE* zop_check_stat_trace();
+// The opening alone, unless the file is open.
+void zop_open_thread_trace();
+void zop_open_stat_trace();
+bool zop_thread_trace_is_open();
+
+// Close the calling thread's file and take this one over in its place, which may be null.
+IoCode zop_set_thread_trace_file(std::FILE* file);
+IoCode zop_set_stat_trace_file(std::FILE* file);
 // At a thread's end: completes and closes both of its files.
 void zop_close_thread_traces(ZopThreadGlobals* block);
-// Deletes the trace and the statistics file that any thread wrote to last.
-void zop_remove_last_traces();
 
-void zop_trace_init_dir();  // settles the error file's name and size, once
-const VEM_UC* zop_get_error_file_name();
-void zop_open_error_file();
-void zop_close_error_file();  // the next error opens it again
-void zop_error_file_exit();   // the same at the library's unloading, which forgets the name too
+// Files that are opened from now on go there. The error file and the calling thread's files are
+// closed with a notice; other threads go on with theirs.
+void zop_set_trace_dir(const VEM_UC* directory);
+
+// Deletes the trace and the statistics file that any thread wrote to last. Answers the size of a
+// ZopHandleTableState.
+u32 zop_remove_trace_files();
