@@ -17,3 +17,8 @@ void zop_wipe(void* bytes, std::size_t length);
 // Wipes and frees what is there, and leaves the record empty.
 void zop_release(OwnedBytes& bytes);
 void zop_release(OwnedText& text);
+void zop_release_credentials(LogonData& logon);  // the password too
+void zop_release_io_buffer(ZopCntl& connection);
+
+// Gives the connection a cleared area for its type information; false when memory is short.
+bool zop_make_type_information(ZopCntl& connection);
