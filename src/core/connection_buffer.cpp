@@ -10,6 +10,7 @@
 #include "core/hooks.h"
 #include "core/output_queue.h"
 #include "core/settings.h"
+#include "core/io_trace.h"
 #include "core/trace_files.h"
 #include "text/formatted_text.h"
 

@@ -118,6 +118,11 @@ inline IoCode zop_read(ZopCntl& connection, void* target, u32 length) {
 inline void zop_note_end_marker(ZopCntl& connection) { connection.io.within_message = false; }
 
 // ---- For the rest of the core ----------------------------------------------------------------
+// While it writes: the bytes that have not been handed on yet.
+inline u32 zop_buffered_output(const ZopCntl& connection) {
+  return static_cast<u32>(connection.io.cursor - connection.io.start);
+}
+
 // Leaves the buffer empty, with all its room.
 void zop_empty_buffer(ZopCntl& connection);
 

@@ -14,6 +14,7 @@
 #include "core/output_queue.h"
 #include "core/settings.h"
 #include "core/statistics_trace.h"
+#include "core/io_trace.h"
 #include "core/trace_files.h"
 #include "text/formatted_text.h"
 
@@ -122,9 +123,7 @@ bool accept(ZopCntl& connection, void* argument, u32 value) {
   const DriverOutcome outcome = zop_call_driver(
       connection, [&](auto& driver, auto* block) { return driver.accept(block, argument, value); });
   if (outcome.connection) {
-    ConversationId id;
-    std::memcpy(id.data(), zop_driver_info(connection).data(), id.size());
-    zop_stx_set_conv_id(handle, id);
+    zop_stx_set_conv_id(handle, zop_driver_info(connection).data());
     zop_stx_open_start(handle);
     zop_trace_io(&connection, u"ACCEPT", nullptr, 0);
   }
@@ -157,9 +156,7 @@ void detach_deltas(ZOP_HANDLE handle) {
 void call_attached(ZopCntl& connection, ZOP_ON_HANDLE& slot, const VEM_UC* name) {
   const ZOP_ON_HANDLE handler = std::exchange(slot, nullptr);
   if (!handler) return;
-  if (zop_is_trace_on(connection.handle)) {
-    zop_trace_printf(u"Call registered %s handler for handle %d", name, connection.handle);
-  }
+  ZOP_TRACE(connection, u"Call registered %s handler for handle %d", name, connection.handle);
   handler(connection.handle, 0, connection.attached.context);
 }
 
@@ -257,12 +254,8 @@ IoCode fail_cancel(ZopCntl& connection) {
 }
 
 // ---- Resetting the partner -------------------------------------------------------------------
-void trace_reset(ZOP_HANDLE handle, const VEM_UC* text) {
-  if (zop_is_trace_on(handle)) zop_trace_puts(text);
-}
-
 ZOP_RC close_instead_of_reset(ZOP_HANDLE handle, const VEM_UC* reason) {
-  trace_reset(handle, reason);
+  ZOP_TRACE(handle, u"%s", reason);
   zopClose(handle, kTraceModule, __LINE__);
   return ZOP_CLOSED;
 }
@@ -336,7 +329,7 @@ void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   } else if (ZopCntl* connection = zop_get_usable_cntl(handle)) {
     free_connection(*connection, {module, line});
   }
-  zop_close_thread_traces();
+  zop_close_thread_traces(thread_block::current);
 }
 
 IoCode ox_zopabort(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
@@ -410,7 +403,7 @@ ZOP_RC ox_zopreset_send(ZOP_HANDLE handle, ZopCntl* connection, ZopDriverBlock* 
   if (!zop_partner_can_reset(*connection)) return ZOP_OK;
 
   if (bool writing, sent; zop_output_state(handle, &writing, &sent) == ZOPIO_OK && writing && sent) {
-    trace_reset(handle, u"SetAbort on pending write, send Abort\n");
+    ZOP_TRACE(handle, u"SetAbort on pending write, send Abort\n");
     zopAbort_ex(handle, u"RESET_ON_BROKEN_WRITE", kTraceModule, __LINE__);
     return ZOP_CLOSED;
   }

@@ -2,7 +2,7 @@
 
 #include "core/connection_errors.h"
 #include "core/connection_table.h"
-#include "core/hooks.h"
+#include "languages/partner_code_page.h"
 #include "core/settings.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
@@ -94,14 +94,8 @@ void take_conversion(ZopCntl& connection, const ZopOpenInfo& info) {
 
 void use_code_page_of_language(ZopCntl& connection) {
   connection.language_code_page = true;
-  if (!zop_hooks.code_page_of_language) return;
-  CodePage page = connection.format.code_page;
-  const u32 result =
-      zop_hooks.code_page_of_language(page.data(), connection.logon.language[0],
-                                      connection.format.code_page.data(), connection.partner.system_id);
-  if (result == 0) {
-    connection.format.code_page = page;
-  } else {
+  VEM_UC* page = connection.format.code_page.data();
+  if (const u32 result = rscpLCgetCtry(page, connection.logon.language[0], page, connection.partner.system_id)) {
     TRACE(2, u"ZOP Error> ignore bitmask 0x200 in %s [%u] rscpLangCPListGetCPtry failed (%u)",
           u"read_bitmask", connection.handle, result);
   }

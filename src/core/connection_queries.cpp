@@ -6,6 +6,7 @@
 #include "core/connection_lifecycle.h"
 #include "core/connection_table.h"
 #include "core/thread_block.h"
+#include "core/io_trace.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
 #include "text/formatted_text.h"
@@ -140,5 +141,5 @@ void zop_dump_last_buffer(ZOP_HANDLE handle) {
   const auto length = static_cast<u32>(std::ranges::search(held, kEndMarker).end() - held.begin());
   zop_trace_printf(u"[%d] ZOP last %s buffer (leng: %d)\n", handle, sent ? u"sent" : u"received",
                    length);
-  DUMP;
+  zop_trace_io(connection, nullptr, io.start, length);
 }

@@ -5,6 +5,7 @@
 #include "core/connection_errors.h"
 #include "core/connection_memory.h"
 #include "core/connection_options.h"
+#include "core/environment_cache.h"
 #include "core/settings.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
@@ -150,11 +151,7 @@ ZOP_HANDLE open_new() {
 void zop_free_handle_table() {
   const LockGuard guard(table_lock);
   if (other_threads_known()) return;
-  for (u32 group = 0; group < groups_in_use; ++group) {
-    ZopCntl* blocks = groups[group].exchange(nullptr);
-    // A thread that has come in meanwhile may have found them; one that comes later cannot.
-    if (!other_threads_known()) free_group(blocks);
-  }
+  for (u32 group = 0; group < groups_in_use; ++group) free_group(groups[group].exchange(nullptr));
   groups_in_use = 0;
   cursor = 0;
   ready = false;
@@ -167,7 +164,7 @@ void zop_handle_table_reset() {
 
 u32 zop_handle_table_save(ZopHandleTableState* state) {
   zop_handle_table_init();
-  zop_close_thread_traces();
+  zop_close_thread_traces(thread_block::current);
   const LockGuard guard(table_lock);
   *state = {reinterpret_cast<std::uintptr_t>(groups), groups_in_use != 0 ? kSlots + 1 : 0, cursor,
             groups_in_use};

@@ -87,6 +87,10 @@ inline void zop_set_current(ZopThreadGlobals& thread, ZOP_HANDLE handle) {
   thread.last.current_serial = connection ? connection->serial.get() : 0;  // 0 is nobody's
 }
 
+inline ConnectionRef zop_current_connection(const LastError& last) {
+  return {last.current_handle, last.current_serial};
+}
+
 // ---- The table -------------------------------------------------------------------------------
 // Reads ZOP_OWNER_CHECK and makes the calling thread's block, once. The first open_new does it too.
 void zop_handle_table_init();
@@ -96,8 +100,9 @@ bool zop_handle_table_ready();
 // ox_zopfree (connection_lifecycle.h) gives it back.
 ZOP_HANDLE open_new();
 
-// At unload: all handles become invalid, and the next open starts anew. Open connections are not
-// closed. While other threads are known to the library, the table stays as it is.
+// At an unload that is alone (platform/notices.h): all handles become invalid, and the next open
+// starts anew. Open connections are not closed, but their secrets are wiped. Should other threads
+// be known to the library after all, the table stays as it is.
 void zop_free_handle_table();
 
 // Gives back the calling thread's oversized conversion buffers.

@@ -7,6 +7,7 @@
 #include "core/connection_errors.h"
 #include "core/connection_memory.h"
 #include "core/thread_block.h"
+#include "core/io_trace.h"
 #include "core/trace_files.h"
 #include "tables/table_api.h"
 #include "tables/table_streams.h"

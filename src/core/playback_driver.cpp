@@ -203,19 +203,15 @@ ZOP_RC ox_ZopPlayback(ITAB_H table, u32 prefix_length, ZOP_HANDLE outer_handle) 
   static constexpr VEM_UC kName[] = u"ox_ZopPlayback";
   ZopCntl* outer = zop_get_cntl(outer_handle);
   if (!outer) {
-    if (zop_is_trace_on(outer_handle)) {
-      zop_trace_printf(u"TZOP Error> %s: Handle [%u] OK, but act_cntl is NULL\n", kName,
+    ZOP_TRACE(outer_handle, u"TZOP Error> %s: Handle [%u] OK, but act_cntl is NULL\n", kName,
                        outer_handle);
-    }
     return ZOP_CLOSED;
   }
   ++outer->unit.call_number;
   ZopPlayAccept request = {table, prefix_length, outer_handle};
   ZopCntl* connection = zop_get_cntl(ox_zopaccept(kTypePlayback, &request, 0));
   if (!connection) {
-    if (zop_is_trace_on(outer_handle)) {
-      zop_trace_printf(u"TZOP Error> %s: ox_zopaccept failed\n", kName);
-    }
+    ZOP_TRACE(outer_handle, u"TZOP Error> %s: ox_zopaccept failed\n", kName);
     return ZOP_INVALID_HANDLE;
   }
   prepare_replay(*connection, *outer);

@@ -5,7 +5,8 @@
 //
 // To fail, an operation records its reason (zop_set_io_error, zop_set_message) and answers a value
 // above 0. ZOPIO_ERROR_DEALLOCATED tells that the partner has gone: the core then ends the
-// connection. An operation may throw; the core holds nothing that would be lost.
+// connection. Printing an error may free the connection, and so close it, in the middle of an
+// operation (connection_errors.h). An operation may throw; the core holds nothing that would be lost.
 #pragma once
 
 #include "core/control_block.h"
@@ -41,7 +42,7 @@ struct ZopDriver {
   void (*async_wait)(ZopDriverBlock* block, u8* buffer, u32 room, u32* received);
   // This side gives up; close follows.
   void (*abort)(ZopDriverBlock* block);
-  // Adds what the driver knows of the last failure.
+  // Adds what the driver knows of the last failure. This and info also come after the close.
   void (*error_info)(ZopDriverBlock* block, ZOP_ERROR_INFO* info);
   // Optional: as read within zop_drv_wait_timeout; below 0 when nothing has arrived.
   i32 (*listen)(ZopDriverBlock* block, u8* buffer, u32 room, u32* received);

@@ -24,6 +24,8 @@ i32 zop_select_driver(ZOP_HANDLE handle);
 // The driver's name of the conversation: always terminated, and all zeros when there is none.
 using DriverInfo = std::array<char, kDriverInfoSize + 1>;
 DriverInfo zop_driver_info(ZopCntl& connection);
+using DriverText = std::array<VEM_UC, kDriverInfoSize + 1>;
+DriverText zop_driver_text(const DriverInfo& info);
 
 // ---- For drivers -----------------------------------------------------------------------------
 // Those that answer an i32 answer 0, or 1 when they have done nothing.

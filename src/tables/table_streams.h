@@ -46,7 +46,7 @@ u32 ItsTell(const ItsStream* stream);
 // A stream that was only written, with a header, stores its length there.
 i32 ItsClose(ItsStream* stream);
 
-// Where failures are told, as the number of the place, the operation and what failed. The library's
-// start points it at the error file; null tells nobody.
+// Where failures are told, as the number of the place, the operation and what failed. The core
+// points it at the error file; null tells nobody.
 using ItsErrorHook = void (*)(i32 site, const VEM_UC* operation, const VEM_UC* what);
 void ItsSetErrorHook(ItsErrorHook hook);
