@@ -8,9 +8,9 @@
 #include "core/connection_options.h"
 #include "core/driver_call.h"
 #include "core/hooks.h"
+#include "core/io_trace.h"
 #include "core/output_queue.h"
 #include "core/settings.h"
-#include "core/io_trace.h"
 #include "core/trace_files.h"
 #include "text/formatted_text.h"
 

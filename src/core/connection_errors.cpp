@@ -1,7 +1,7 @@
 #include "core/connection_errors.h"
 
-#include "core/connection_table.h"
 #include "base/profile_parameters.h"
+#include "core/connection_table.h"
 #include "core/last_error.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"

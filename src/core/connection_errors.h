@@ -22,8 +22,8 @@ IoCode zop_report_io_error(IoCode code, const VEM_UC* module = u"oxzopio",
 IoCode zop_fail(ZopCntl& connection, IoCode code,
                 u32 line = std::source_location::current().line());
 
-// Reports ZOPIO_ERROR_NOHANDLE, so that the error is about no connection at all. Otherwise asking for
-// it would free the one that the thread had used before.
+// Reports ZOPIO_ERROR_NOHANDLE, so that the error is about no connection at all. Otherwise asking
+// for it would free the one that the thread had used before.
 IoCode zop_report_bad_handle(ZOP_HANDLE handle, u32 line = std::source_location::current().line());
 
 // The error state. With zop/check_io_error_state set to 0 or -1, checking always answers ZOPIO_OK.

@@ -11,10 +11,10 @@
 #include "core/connection_queries.h"
 #include "core/driver_call.h"
 #include "core/hooks.h"
+#include "core/io_trace.h"
 #include "core/output_queue.h"
 #include "core/settings.h"
 #include "core/statistics_trace.h"
-#include "core/io_trace.h"
 #include "core/trace_files.h"
 #include "text/formatted_text.h"
 
@@ -83,7 +83,8 @@ u32 compression_to_offer(const ZopCntl& connection, const ZopOpenInfo& info) {
 
 bool connect(ZopCntl& connection, ZopOpenInfo& info, ZopOpenOptions* options) {
   const ZOP_HANDLE handle = connection.handle;
-  if (zopio_setopt(&connection, &info, options) != 0 || zop_select_driver(handle) != 0) return false;
+  if (zopio_setopt(&connection, &info, options) != 0 || zop_select_driver(handle) != 0)
+    return false;
   zop_stx_open_start(handle);
   zop_trace_io(&connection, u"OPEN", nullptr, 0);
   if (!has_started(zop_call_driver(connection, [&](auto& driver, auto* block) {
@@ -291,9 +292,9 @@ ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value) {
   if (timed) zop_error_printf(0, u"-> ox_zopaccept\n");
   ZopThreadGlobals* thread = begin_attempt();
   if (!thread) return 0;
-  const ZOP_HANDLE handle = start_connection(*thread, u"< accepted >", type, [&](ZopCntl& connection) {
-    return accept(connection, argument, value);
-  });
+  const ZOP_HANDLE handle =
+      start_connection(*thread, u"< accepted >", type,
+                       [&](ZopCntl& connection) { return accept(connection, argument, value); });
   if (timed && handle != 0) zop_error_printf(0, u"<- ox_zopaccept\n");
   return handle;
 }
@@ -307,7 +308,8 @@ void zop_free_failed_open() {
 
 void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   if (handle != 0) {
-    if (ZopCntl* connection = zop_get_usable_cntl(handle)) close_connection(*connection, {module, line});
+    if (ZopCntl* connection = zop_get_usable_cntl(handle))
+      close_connection(*connection, {module, line});
     return;
   }
   const ThrId thread = ThrGetCurrentId();
@@ -402,7 +404,8 @@ ZOP_RC ox_zopreset_send(ZOP_HANDLE handle, ZopCntl* connection, ZopDriverBlock* 
   }
   if (!zop_partner_can_reset(*connection)) return ZOP_OK;
 
-  if (bool writing, sent; zop_output_state(handle, &writing, &sent) == ZOPIO_OK && writing && sent) {
+  if (bool writing, sent;
+      zop_output_state(handle, &writing, &sent) == ZOPIO_OK && writing && sent) {
     ZOP_TRACE(handle, u"SetAbort on pending write, send Abort\n");
     zopAbort_ex(handle, u"RESET_ON_BROKEN_WRITE", kTraceModule, __LINE__);
     return ZOP_CLOSED;

@@ -2,11 +2,11 @@
 
 #include "core/connection_errors.h"
 #include "core/connection_table.h"
-#include "languages/partner_code_page.h"
 #include "core/settings.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
 #include "core/uuids.h"
+#include "languages/partner_code_page.h"
 #include "text/character_classes.h"
 #include "text/fields.h"
 #include "text/text_case.h"
@@ -95,7 +95,8 @@ void take_conversion(ZopCntl& connection, const ZopOpenInfo& info) {
 void use_code_page_of_language(ZopCntl& connection) {
   connection.language_code_page = true;
   VEM_UC* page = connection.format.code_page.data();
-  if (const u32 result = rscpLCgetCtry(page, connection.logon.language[0], page, connection.partner.system_id)) {
+  if (const u32 result =
+          rscpLCgetCtry(page, connection.logon.language[0], page, connection.partner.system_id)) {
     TRACE(2, u"ZOP Error> ignore bitmask 0x200 in %s [%u] rscpLangCPListGetCPtry failed (%u)",
           u"read_bitmask", connection.handle, result);
   }
@@ -203,7 +204,8 @@ VEM_UC* zop_format_uuid(const Uuid& uuid, VEM_UC (&text)[39], const ZopCntl* con
 i32 zop_fixed_code_page(u32 purpose, VEM_UC* digits) {
   if (!digits) return 2;
   std::ranges::copy(
-      purpose == kPagePartner ? zop_settings.system_code_page.get() : code_page_of(u"4103"), digits);
+      purpose == kPagePartner ? zop_settings.system_code_page.get() : code_page_of(u"4103"),
+      digits);
   return 0;
 }
 

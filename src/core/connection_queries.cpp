@@ -5,8 +5,8 @@
 
 #include "core/connection_lifecycle.h"
 #include "core/connection_table.h"
-#include "core/thread_block.h"
 #include "core/io_trace.h"
+#include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
 #include "text/formatted_text.h"

@@ -1,6 +1,7 @@
 #include "core/connection_table.h"
 
 #include <memory>
+#include <utility>
 
 #include "core/connection_errors.h"
 #include "core/connection_memory.h"
@@ -148,9 +149,8 @@ ZOP_HANDLE open_new() {
   return handle;
 }
 
-void zop_free_handle_table() {
-  const LockGuard guard(table_lock);
-  if (other_threads_known()) return;
+void zop_free_handle_table(bool alone) {
+  if (!alone) return;
   for (u32 group = 0; group < groups_in_use; ++group) free_group(groups[group].exchange(nullptr));
   groups_in_use = 0;
   cursor = 0;
@@ -188,7 +188,8 @@ i32 zop_iterate_handles(const u32* group_key, u32 select, u32 exclude, Connectio
   zop_find_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
     if (group_key && connection.group_key != *group_key) return false;
     const u32 status = needs_state ? status_of(connection) : kStatusInUse;
-    if ((status & select) && !(status & exclude)) answer = visit(handle, &connection, first, second);
+    if ((status & select) && !(status & exclude))
+      answer = visit(handle, &connection, first, second);
     return answer != 0;
   });
   return answer;

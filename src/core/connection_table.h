@@ -100,10 +100,10 @@ bool zop_handle_table_ready();
 // ox_zopfree (connection_lifecycle.h) gives it back.
 ZOP_HANDLE open_new();
 
-// At an unload that is alone (platform/notices.h): all handles become invalid, and the next open
-// starts anew. Open connections are not closed, but their secrets are wiped. Should other threads
-// be known to the library after all, the table stays as it is.
-void zop_free_handle_table();
+// At unload: all handles become invalid, and the next open starts anew. Open connections are not
+// closed, but their secrets are wiped. Unless the unload is alone (platform/notices.h), other threads
+// may still be working, and the table stays as it is.
+void zop_free_handle_table(bool alone);
 
 // Gives back the calling thread's oversized conversion buffers.
 void zop_handle_table_reset();

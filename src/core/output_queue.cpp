@@ -6,8 +6,8 @@
 #include "core/connection_buffer.h"
 #include "core/connection_errors.h"
 #include "core/connection_memory.h"
-#include "core/thread_block.h"
 #include "core/io_trace.h"
+#include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "tables/table_api.h"
 #include "tables/table_streams.h"
@@ -27,7 +27,8 @@ class TakenQueue {
   ~TakenQueue() {
     zop_resize(stream, 0);
     if (!table) return;
-    for (u32 line = ItFillU(table); line != 0; --line) zop_wipe(ItGetLineU(table, line), kLineWidth);
+    for (u32 line = ItFillU(table); line != 0; --line)
+      zop_wipe(ItGetLineU(table, line), kLineWidth);
     ItDeleteU(table);
   }
   TakenQueue(const TakenQueue&) = delete;

@@ -204,7 +204,7 @@ ZOP_RC ox_ZopPlayback(ITAB_H table, u32 prefix_length, ZOP_HANDLE outer_handle) 
   ZopCntl* outer = zop_get_cntl(outer_handle);
   if (!outer) {
     ZOP_TRACE(outer_handle, u"TZOP Error> %s: Handle [%u] OK, but act_cntl is NULL\n", kName,
-                       outer_handle);
+              outer_handle);
     return ZOP_CLOSED;
   }
   ++outer->unit.call_number;

@@ -6,7 +6,8 @@
 // To fail, an operation records its reason (zop_set_io_error, zop_set_message) and answers a value
 // above 0. ZOPIO_ERROR_DEALLOCATED tells that the partner has gone: the core then ends the
 // connection. Printing an error may free the connection, and so close it, in the middle of an
-// operation (connection_errors.h). An operation may throw; the core holds nothing that would be lost.
+// operation (connection_errors.h). An operation may throw; the core holds nothing that would be
+// lost.
 #pragma once
 
 #include "core/control_block.h"

@@ -6,8 +6,8 @@
 #include <cstring>
 #include <limits>
 
-#include "tables/table_operations.h"
 #include "tables/table_api.h"
+#include "tables/table_operations.h"
 
 namespace {
 
@@ -61,7 +61,8 @@ i32 read_header(ItsStream* stream, u8* wanted) {
   if (header[0] != kFirstMark || header[kSecondMarkAt] != kSecondMark) {
     return failed(91, u"ItsOpen");
   }
-  for (u32 at = kLengthAt; at < kItsHeaderSize; ++at) stream->limit = stream->limit << 8 | header[at];
+  for (u32 at = kLengthAt; at < kItsHeaderSize; ++at)
+    stream->limit = stream->limit << 8 | header[at];
   return ITS_OK;
 }
 
@@ -94,7 +95,8 @@ i32 ItsWrite(ItsStream* stream, const void* bytes, u32 count) {
     const LineRest rest = rest_of_line(*stream);
     const u32 lines = ItFillU(stream->table);
     if (rest.line - 1 > lines) return failed(150, u"ItsWrite");
-    void* line = rest.line > lines ? ItAppLineU(stream->table) : ItGupLineU(stream->table, rest.line);
+    void* line =
+        rest.line > lines ? ItAppLineU(stream->table) : ItGupLineU(stream->table, rest.line);
     if (!line) return failed(157, u"ItsWrite");
     const u32 length = std::min(count, rest.length);
     std::memcpy(static_cast<u8*>(line) + rest.offset, source, length);
