@@ -101,8 +101,8 @@ bool zop_handle_table_ready();
 ZOP_HANDLE open_new();
 
 // At unload: all handles become invalid, and the next open starts anew. Open connections are not
-// closed, but their secrets are wiped. Unless the unload is alone (platform/notices.h), other threads
-// may still be working, and the table stays as it is.
+// closed, but their secrets are wiped. Unless the unload is alone (platform/notices.h), other
+// threads may still be working, and the table stays as it is.
 void zop_free_handle_table(bool alone);
 
 // Gives back the calling thread's oversized conversion buffers.

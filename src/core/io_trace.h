@@ -10,13 +10,16 @@ namespace io_trace {
 void write(ZopCntl& connection, const VEM_UC* operation, const void* data, u32 length);
 }
 
+inline bool zop_is_io_traced(const ZopCntl& connection) {
+  return connection.traced || zop_settings.delta_trace_level >= 2 || trace::is_on(2);
+}
+
 // Connection, operation and data may be null. Data at the start of the connection's buffer are a
 // piece of a message and pass its dump_filter, which must hear of every piece: so call this whether
 // tracing is on or not. That costs three loads.
 inline void zop_trace_io(ZopCntl* connection, const VEM_UC* operation, const void* data,
                          u32 length) {
-  if (connection == nullptr) return;
-  if (connection->traced || zop_settings.delta_trace_level >= 2 || trace::is_on(2)) [[unlikely]] {
+  if (connection != nullptr && zop_is_io_traced(*connection)) [[unlikely]] {
     io_trace::write(*connection, operation, data, length);
   } else if (length != 0) {
     connection->dump_filter.lose_track();

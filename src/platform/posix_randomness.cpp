@@ -6,8 +6,10 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/clocks.h"
 #include "platform/posix_services.h"
 #include "platform/randomness.h"
+#include "platform/threads.h"
 
 namespace platform {
 namespace {
