@@ -72,9 +72,10 @@ ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   const LockGuard guard(table_lock);
   ZOP_HANDLE handle = is_free(cursor) ? cursor : add_group();
   if (handle == 0) handle = lowest_free_handle();
-  if (handle == 0) return 0;
+  ZopCntl* const block = zop_get_cntl_any(handle);
+  if (!block) return 0;
 
-  ZopCntl& connection = *zop_get_cntl_any(handle);
+  ZopCntl& connection = *block;
   connection = {};
   connection.handle = connection.driver.own_handle = handle;
   connection.owner = owner;
