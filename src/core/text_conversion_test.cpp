@@ -117,10 +117,10 @@ TEST_F(TextConversion, KeepsTwelveConvertersAndGivesThemUpInTurn) {
 
 TEST_F(TextConversion, AFailedTextLeavesNoShiftStateToTheNext) {
   const Bytes text = bytes_of(u"a日b");
-  const Converted whole = convert(text, u"4103", u"8700");
+  const Converted whole = convert(text, u"4103", u"8200");
   ASSERT_EQ(whole.code, CNVSTR_OK);
-  EXPECT_EQ(convert(bytes_of(u"日ก"), u"4103", u"8700").code, CNVSTR_NOTCONV);
-  EXPECT_EQ(convert(text, u"4103", u"8700"), whole);
+  EXPECT_EQ(convert(bytes_of(u"日ก"), u"4103", u"8200").code, CNVSTR_NOTCONV);
+  EXPECT_EQ(convert(text, u"4103", u"8200"), whole);
 }
 
 TEST_F(TextConversion, ASecretStandsInNoReport) {
