@@ -51,7 +51,7 @@ InputCharacter icon(const u8* in, std::size_t rest, u32 rule) {
   const bool big_endian = rule == kRuleUIconh || rule == kRuleUIconH;
   const InputCharacter intro =
       width == 1 ? utf8_form(in, rest, 3) : unit_at(in, rest, width, big_endian);
-  if (intro.value != kIconIntro) return intro;
+  if (intro.value != icon_intro()) return intro;
   const std::size_t length = intro.length + 2 * width;
   if (rest < length) return kCutOff;
   const u32 value = icon_of(unit_at(in + intro.length, width, width, big_endian).value,

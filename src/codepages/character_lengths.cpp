@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr u32 kFrameIntro = 0xF8FC;  // before a box-drawing character or a symbol
-
 i32 utf8_length(u8 lead) {
   const int ones = std::countl_one(lead);
   if (ones == 0) return 1;
@@ -30,8 +28,12 @@ i32 utf16_length(const u8* in, std::size_t available, bool big_endian) {
   if (is_low_surrogate(in[high] << 8)) return 0;
   if (available < 4) return 2;
   const u32 unit = read_unit(in, big_endian);
-  if (unit == kIconIntro && available >= 6 && in[2 + high] == 0 && in[4 + high] == 0) return 6;
-  return unit == kFrameIntro && (in[2 + high] == 0x25 || in[2 + high] == 0x26) ? 4 : 2;
+  if (unit == icon_intro() && available >= 6 && in[2 + high] == 0 && in[4 + high] == 0) return 6;
+  // The frame intro stands before a box-drawing character or a symbol.
+  return unit == private_use_characters.frame1intro &&
+                 (in[2 + high] == 0x25 || in[2 + high] == 0x26)
+             ? 4
+             : 2;
 }
 
 i32 gb18030_length(const u8* in, std::size_t available) {

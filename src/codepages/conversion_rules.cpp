@@ -152,12 +152,12 @@ u32 enter_unicode_form(TableLoad& load, u32 rule, EntryMode mode) {
 Code icon_code(u32 rule, const VEM_UC* id) {
   Code code;
   if (rule == kRuleUIcon8) {
-    code = utf8_code(kIconIntro, 3);
+    code = utf8_code(icon_intro(), 3);
     for (const VEM_UC unit : {id[0], id[1]}) code.add_unit(unit, 1, true);
     return code;
   }
   const u32 width = rule == kRuleUIconh || rule == kRuleUIconl ? 2 : 4;
-  for (const VEM_UC unit : {kIconIntro, id[0], id[1]})
+  for (const VEM_UC unit : {icon_intro(), id[0], id[1]})
     code.add_unit(unit, width, rule == kRuleUIconh || rule == kRuleUIconH);
   return code;
 }

@@ -10,6 +10,7 @@
 #include "codepages/code_page_settings.h"
 #include "codepages/converter_errors.h"
 #include "codepages/host_hooks.h"
+#include "codepages/private_use_characters.h"
 #include "platform/lock.h"
 
 namespace {
@@ -58,7 +59,6 @@ u32 make_first_image(u32 mask) {
 }  // namespace
 
 constinit std::atomic<CacheState> converter_cache_state = kCacheFresh;
-constinit PrivateUseCharacters private_use_characters;
 
 u32 rscpi_init(u32 mask) {
   if (cache_state() == kCacheInitialised) [[likely]]

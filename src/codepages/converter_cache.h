@@ -39,16 +39,6 @@ class [[nodiscard]] CacheLock {
 // into it are good until the lock is left or rscpnr__need_reorg is called.
 CacheImage* rscpgcb_get_ccc_buffer();
 
-// Characters of the private-use area that have a meaning here. A host may move them at the start.
-struct PrivateUseCharacters {
-  VEM_UC frame1intro = 0xF8FC;
-  VEM_UC icon2intro = 0xF8FD;
-  VEM_UC DBC_replacement = 0xF8FE;
-  VEM_UC printcontrol5intro = 0xF8FF;
-  u8 icon2intro_utf8[3] = {0xEF, 0xA3, 0xBD};
-};
-extern constinit PrivateUseCharacters private_use_characters;
-
 // ---- Under the lock ----
 
 // The offset of so many bytes of the long-code area. 0 when it is full, which is recorded as

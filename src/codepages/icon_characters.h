@@ -3,9 +3,9 @@
 // its two characters; inside the engine it is one value above the Unicode range.
 #pragma once
 
+#include "codepages/private_use_characters.h"
 #include "platform/types.h"
 
-constexpr VEM_UC kIconIntro = 0xF8FD;
 constexpr u32 kFirstIcon = 0x110100;
 constexpr u32 kIconCount = 62 * 62;
 

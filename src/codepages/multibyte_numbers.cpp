@@ -25,7 +25,7 @@ Verdict convert_utf16(Conversion& c, std::size_t length) {
   if (is_high_surrogate(unit) && is_low_surrogate(unit_at(1))) {
     return encode(joined_surrogates(unit, unit_at(1)), 4);
   }
-  if (unit == kIconIntro && length == 6) {
+  if (unit == icon_intro() && length == 6) {
     const u32 icon = icon_of(unit_at(1), unit_at(2));
     return icon != 0 ? encode(icon, 6) : encode(unit, 2);
   }

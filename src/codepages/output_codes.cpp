@@ -47,7 +47,7 @@ Verdict rscpoic__out_icon_seq(Conversion& c, u32 character, u32 rule) {
   const IconForm form = rscpicon_char_to_id(character);
   Code code;
   if (rule == kRuleUIcon8) {
-    code.utf8(kIconIntro, 3).byte(form.bytes[3]).byte(form.bytes[5]);
+    code.utf8(icon_intro(), 3).byte(form.bytes[3]).byte(form.bytes[5]);
   } else {
     const u32 width = rule == kRuleUIconh || rule == kRuleUIconl ? 2 : 4;
     for (u32 i = 0; i < form.length; i += 2) {

@@ -80,7 +80,7 @@ Verdict encode(Conversion& c, u32 character, std::size_t length) {
   if (refuses_controls && is_control_code(unit)) return replace_keeping_width(c, 2);
   if (!own_characters || !is_private_use(unit)) return encode(c, unit, 2);
 
-  if (unit == kIconIntro && c.rest() >= 6 && unit_at(1) <= 0xFF && unit_at(2) <= 0xFF) {
+  if (unit == icon_intro() && c.rest() >= 6 && unit_at(1) <= 0xFF && unit_at(2) <= 0xFF) {
     const u32 icon = icon_of(unit_at(1), unit_at(2));
     return icon != 0 ? encode(c, icon, 6) : encode(c, unit, 2);
   }
