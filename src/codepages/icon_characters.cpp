@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <string_view>
 
 #include "text/ascii_and_ebcdic.h"
@@ -162,6 +163,8 @@ bool rscpisn__icon_seq_next(IconSequenceWalk* walk, u32* value, u8* output, i32 
   std::copy_n(walk->suffix, walk->suffix_length, output);
   return true;
 }
+
+void icon_abort() { std::abort(); }
 
 IconValueText icon_value_text(u8 first, u8 second) {
   IconValueText text{};

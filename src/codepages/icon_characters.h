@@ -57,6 +57,9 @@ IconSequenceWalk* rscpisi__icon_seq_init(IconSequenceWalk* walk, i32 state, u16 
 // Also false when the room is too small; the length is told in any case.
 bool rscpisn__icon_seq_next(IconSequenceWalk* walk, u32* value, u8* output, i32 room, i32* length);
 
+// Ends the process, for a caller that finds its icons in disorder.
+[[noreturn]] void icon_abort();
+
 // ---- Values as texts of six hexadecimal digits -------------------------------------------------
 
 // An icon's value, zero-terminated; that of the first icon for characters that name none.

@@ -19,7 +19,7 @@ Verdict convert_pair(Conversion& c, bool (*is_pair)(const u8*)) {
 Verdict convert_utf16(Conversion& c, std::size_t length) {
   const auto unit_at = [&](std::size_t index) { return read_unit(c.in + 2 * index, true); };
   const auto encode = [&](u32 character, std::size_t bytes) {
-    return c.consume(bytes, verdict_of(c, rscpeu4__encode_u4(c, character)));
+    return c.consume(bytes, verdict_of(c, encode_character(c, character)));
   };
   const u32 unit = unit_at(0);
   if (is_high_surrogate(unit) && is_low_surrogate(unit_at(1))) {
