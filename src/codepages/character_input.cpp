@@ -53,11 +53,16 @@ InputCharacter icon(const u8* in, std::size_t rest, u32 rule) {
   const InputCharacter intro =
       width == 1 ? utf8_form(in, rest, 3) : unit_at(in, rest, width, big_endian);
   if (intro.value != icon_intro()) return intro;
-  const std::size_t length = intro.length + 2 * width;
-  if (rest < length) return kCutOff;
-  const u32 value = icon_of(unit_at(in + intro.length, width, width, big_endian).value,
-                            unit_at(in + length - width, width, width, big_endian).value);
-  return value != 0 ? InputCharacter{kValue, length, value} : intro;
+  u32 id[] = {'0', '0'};
+  std::size_t length = intro.length;
+  for (u32& unit : id) {
+    const InputCharacter next = unit_at(in + length, rest - length, width, big_endian);
+    if (next.kind == kCut) return kCutOff;
+    unit = next.value;
+    length += width;
+    if (icon_of(id[0], id[1]) == 0) return intro;
+  }
+  return {kValue, length, icon_of(id[0], id[1])};
 }
 
 InputCharacter by_rule(Conversion& c, T1Entry entry, std::size_t walked) {

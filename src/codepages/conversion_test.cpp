@@ -85,6 +85,8 @@ TEST(Conversion, IconsAreOneCharacter) {
       {u"4102", u"1100", "F8 FD 00 2D 00 42", "23 2D 42", kOwnSubstituting, 1},
       {u"4110", u"1100", "EF A3 BD 2D 42", "23 2D 42", kOwnSubstituting, 1},
       {u"4102", u"1100", "F8 FD 4E 41 00 42", "23 23 42", kOwnSubstituting, 2},
+      {u"4102", u"1100", "F8 FD 00 2D", "23 2D", kOwnSubstituting, 1},
+      {u"4102", u"1100", "F8 FD 00 41", "|512 at 0", kOwn},
   });
 }
 
