@@ -126,7 +126,7 @@ TEST_F(ConverterCache, AReaderOutlivesTheEndAndItsTablesDoNotPassForTheNextStart
 
 TEST_F(ConverterCache, EndsWhenTheLibraryIsUnloaded) {
   ASSERT_EQ(start(), 0u);
-  platform::library_notices.unload();
+  platform::library_notices.unload(true);
   EXPECT_FALSE(ImageGuard());
   platform::library_notices.load();
 }
