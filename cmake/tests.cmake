@@ -40,6 +40,10 @@ set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIE
                             COMPILE_DEFINITIONS ZOP_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
 add_dependencies(tests_tests zop)  # they look at its exports
 
+add_test(NAME "rooms: includes point one way"
+         COMMAND ${CMAKE_COMMAND} -DROOMS=${CMAKE_SOURCE_DIR}/src
+                 -P ${CMAKE_SOURCE_DIR}/cmake/room_order.cmake)
+
 # Programs a user would start from: they check themselves.
 foreach(name demo c_program)
   add_test(NAME "example: ${name}" COMMAND ${name})
