@@ -59,7 +59,9 @@ void compare_appending() {
       });
 }
 
-// Reads one number of each row, the least that a program does with it.
+// Reads one number of each row, the least that a program does with it. At random the time goes to
+// cache misses, and fewer of them overlap the more instructions lie between two: the call and the
+// page directory cost that, and no index is consulted.
 void compare_reading(const char* what, ITAB_H table, const Rows& rows,
                      const std::vector<uint32_t>& order) {
   bench::compare(

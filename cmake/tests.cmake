@@ -41,6 +41,10 @@ set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIE
 add_dependencies(tests_tests zop)  # they look at its exports
 target_link_libraries(codepages_tests PRIVATE icuuc)  # as a second opinion on every page
 
+add_test(NAME "rooms: includes point one way"
+         COMMAND ${CMAKE_COMMAND} -DROOMS=${CMAKE_SOURCE_DIR}/src
+                 -P ${CMAKE_SOURCE_DIR}/cmake/room_order.cmake)
+
 # Programs a user would start from: they check themselves.
 foreach(name demo c_program)
   add_test(NAME "example: ${name}" COMMAND ${name})

@@ -1,7 +1,7 @@
 // continuous_local_time.h
 // Local time that never runs backwards. Where daylight saving ends, the local clock repeats a
-// stretch of time (an hour in most zones). Here local time runs on at half speed through both
-// passes instead, so converted times stay ordered.
+// stretch of time (an hour in most zones).
+// Callers rely on: it runs on at half speed through both passes, so converted times stay ordered.
 #pragma once
 
 #include <ctime>

@@ -57,6 +57,7 @@ int DlLoadLib(const VEM_UC* name, int* handle) try {
   void* const module = platform::open_library(system_path(name).c_str());
   if (module == nullptr) {
     const i32 error = platform::last_system_error();
+    // Callers rely on: the trace names the calls of Windows, here and in DlLoadFunc.
     TRACE_ERROR(u"DlLoadLib: LoadLibrary(%s) Error %d", name, error);
     DlPrintSysErr(1, static_cast<u32>(error));
     return DL_NOT_FOUND;

@@ -67,8 +67,9 @@ u32 ThrGetOsId(ThrId id);
 void renumber_forked_thread();  // in the child of a fork, where the thread has a new number
 
 // Thread-local values. ThrKeyGet creates the key once and keeps the destructor given first
-// (THR_ERR_EXISTS afterwards). A get or set of a key that does not exist yet creates it without a
-// destructor. Destructors run newest key first; the value can still be read meanwhile.
+// (THR_ERR_EXISTS afterwards). Destructors run newest key first; the value can still be read
+// meanwhile.
+// Callers rely on: a get or set of a key that does not exist yet creates it without a destructor.
 int ThrKeyGet(ThrKey* key, ThrKeyDestructor destructor);
 int ThrKeyVarSet(ThrKey* key, void* value);
 void* ThrKeyVarGet(ThrKey* key);

@@ -4,7 +4,8 @@
 
 #include "platform/types.h"
 
-// A time since 1970 or a duration. A negative duration carries the sign in both fields.
+// A time since 1970 or a duration.
+// Callers rely on: a negative duration carries the sign in both fields.
 struct RstrTimeVal {
   i32 seconds;
   i32 microseconds;

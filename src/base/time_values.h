@@ -16,7 +16,8 @@ void RstrFormatDuration(RstrTimeVal duration, VEM_UC* buffer, i32 width);
 
 void RstrTimeAdd(RstrTimeVal* result, RstrTimeVal a, RstrTimeVal b);
 void RstrTimeSub(RstrTimeVal* result, RstrTimeVal a, RstrTimeVal b);
-void RstrTimeDiff(RstrTimeVal* result, RstrTimeVal a, RstrTimeVal b);  // a - b, but never below 0
+// Callers rely on: a - b is 0 where it would be negative.
+void RstrTimeDiff(RstrTimeVal* result, RstrTimeVal a, RstrTimeVal b);
 void RstrTimeHalve(RstrTimeVal* value);
 void RstrTimeDayBack(RstrTimeVal* value);
 void RstrTimeDayFwd(RstrTimeVal* value);

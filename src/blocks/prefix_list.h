@@ -25,7 +25,7 @@ constexpr u64 PtlCalcSize(u32 n) {  // the bytes that a list of n keys needs
 i32 PtlInit(void* block, const void* key_base, u32 n, u32 key_length, VEM_UC wildcard,
             VEM_UC second_character, PtlList** list);
 
-// Adds a key, also one that is there already. BT_OK or BT_FULL.
+// BT_OK or BT_FULL. Callers rely on: unlike a tree, it also adds a key that is there already.
 i32 PtlInsert(PtlList* list, const VEM_UC* key, const void* data, u32* record);
 i32 PtlDelete(PtlList* list, u32 record);  // BT_OK or BT_EMPTY
 // The first key that matches, by wildcards too. BT_OK, or BT_NOT_FOUND and record 0.

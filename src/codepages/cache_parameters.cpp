@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <limits>
 
-#include "codepages/cache_image.h"
 #include "codepages/converter_errors.h"
 #include "codepages/hex_digits.h"
 #include "codepages/host_hooks.h"

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "platform/types.h"
+#include "codepages/cache_image.h"
 
 // The number at the start of a text, behind blanks and a sign; 0 when there is none. One that is
 // too large becomes the largest.
@@ -20,11 +20,16 @@ constexpr u32 kSmallestCache = 20'000;
 constexpr u32 kSmallestCache07 = 200;
 constexpr u32 round_up_cache_size(u32 size) { return (size + 15) & ~15u; }
 u32 find_cachesizes(u32* size, u32* cache07_size);
+constexpr bool cache_sizes_usable(u32 size, u32 cache07_size) {
+  return size >= kSmallestCache && cache07_size >= kSmallestCache07 && cache07_size <= size / 2;
+}
 
 // The highest internal number and the highest character to provide for. Both answer 0.
 constexpr u32 kLeastMaxVemCode = 2442;
 u32 find_vemcode_max(u32* highest);
 u32 find_uchar_max(u32* highest);
+constexpr bool vemcode_max_usable(u32 highest) { return highest >= kLeastMaxVemCode; }
+constexpr bool uchar_max_usable(u32 highest) { return highest >= kMaxEnhancedCharacter; }
 
 // Four hexadecimal digits from E000 to F8FF. Anything else is logged and leaves the value alone.
 void rscprpp_read_pua_parameter(const VEM_UC* name, VEM_UC* value);

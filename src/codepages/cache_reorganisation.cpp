@@ -21,6 +21,7 @@ constexpr const VEM_UC* kDatabaseTables[] = {
     u"TCPDB", u"TCP0F", u"TCP0I", u"TCPSBUILD", u"TCPSEG", u"TCPSPTL", u"TCPSPTS", u"TCPSRULE"};
 
 constinit u32 seen_dictionary_generation = 0;
+constinit std::atomic<u32> calls_under_way = 0;
 
 std::u16string_view text_of(const VEM_UC* text, i32 length) {
   if (text == nullptr) return {};
@@ -74,10 +75,8 @@ Measures measures_of(const CacheImage& old) {
 }
 
 bool header_is_sound(const CacheImage& old) {
-  const u32 cache07_size = measures_of(old).cache07_size;
-  return old.length >= kSmallestCache && cache07_size >= kSmallestCache07 &&
-         cache07_size <= old.length / 2 && old.max_vem_code >= kLeastMaxVemCode &&
-         old.max_enhanced_uchar >= kMaxEnhancedCharacter &&
+  return cache_sizes_usable(old.length, measures_of(old).cache07_size) &&
+         vemcode_max_usable(old.max_vem_code) && uchar_max_usable(old.max_enhanced_uchar) &&
          std::u16string_view(old.eye_catcher, 11) == kCacheEyeCatcher &&
          old.layout_version != kLayoutHalfCooked && old.layout_version != kLayoutThreeQuarterCooked;
 }
@@ -211,5 +210,10 @@ u32 rscpnr__need_reorg(bool, u32 mask) {
 
 u32 reorganise_cache_if_needed(u32 mask) {
   const TracedBlock trace(u"rscpmreorg");
-  return rscpnr__need_reorg(false, mask);
+  ++calls_under_way;
+  const u32 result = rscpnr__need_reorg(false, mask);
+  --calls_under_way;
+  return result;
 }
+
+u32 nested_reorganisations() { return calls_under_way; }

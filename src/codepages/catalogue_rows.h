@@ -11,7 +11,7 @@ void rscpll00__enter_TCP00(const WideCatalogueRecord& record, i32 fields, VEM_UC
 
 // One internal number (a row of rscpf5tn__tcp01_next). A row without a value only reserves numbers.
 // RSCPEINTERN when the map does not fit the image.
-u32 rscpll01__enter_TCP01(const VEM_UC* row, u32 mask);
+u32 rscpll01__enter_TCP01(const VEM_UC* row, u32 mask = ~0u);
 
 // The default country (3 units) and language (1 unit). The host's profile has the last word.
 void rscpll0db__begin_TCP0D();

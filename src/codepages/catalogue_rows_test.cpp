@@ -136,6 +136,12 @@ TEST_F(CatalogueRows, SettingsSetSwitchesAndLanguages) {
   EXPECT_EQ(std::u16string(image().at<VEM_UC>(image().system_languages_offset),
                            image().system_languages_length),
             u"DEJ");
+
+  image().first_t7 = image().end_t2 + 4;
+  setting(u"processed_languages", u"DEFG");
+  EXPECT_EQ(newest_error(rscpges_get_error_stack())->location, 74);
+  EXPECT_EQ(image().system_languages_length, 3);
+  EXPECT_EQ(image().first_t7, image().end_t2 + 4);
 }
 
 TEST_F(CatalogueRows, CallersAndDestinationsBecomeOneList) {

@@ -1,6 +1,7 @@
 #include "codepages/character_input.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "codepages/code_page_queries.h"
 #include "codepages/icon_characters.h"
@@ -51,12 +52,17 @@ InputCharacter icon(const u8* in, std::size_t rest, u32 rule) {
   const bool big_endian = rule == kRuleUIconh || rule == kRuleUIconH;
   const InputCharacter intro =
       width == 1 ? utf8_form(in, rest, 3) : unit_at(in, rest, width, big_endian);
-  if (intro.value != kIconIntro) return intro;
-  const std::size_t length = intro.length + 2 * width;
-  if (rest < length) return kCutOff;
-  const u32 value = icon_of(unit_at(in + intro.length, width, width, big_endian).value,
-                            unit_at(in + length - width, width, width, big_endian).value);
-  return value != 0 ? InputCharacter{kValue, length, value} : intro;
+  if (intro.value != icon_intro()) return intro;
+  u32 id[] = {'0', '0'};
+  std::size_t length = intro.length;
+  for (u32& unit : id) {
+    const InputCharacter next = unit_at(in + length, rest - length, width, big_endian);
+    if (next.kind == kCut) return kCutOff;
+    unit = next.value;
+    length += width;
+    if (icon_of(id[0], id[1]) == 0) return intro;
+  }
+  return {kValue, length, icon_of(id[0], id[1])};
 }
 
 InputCharacter by_rule(Conversion& c, T1Entry entry, std::size_t walked) {
@@ -111,6 +117,15 @@ InputCharacter by_entry(Conversion& c, T1Entry entry, std::size_t walked) {
   }
 }
 
+// None while the character goes on.
+std::optional<InputCharacter> read_byte(Conversion& c, TableWalk& walk) {
+  const T1Entry entry = c.image->t1(walk.table)[c.in[walk.walked++]];
+  if (entry.kind() != T1Entry::kLink) return by_entry(c, entry, walk.walked);
+  if (entry.table() == walk.start_table) return InputCharacter{kNothing, walk.walked};
+  walk.table = entry.table();
+  return {};
+}
+
 // ---- Policies ----------------------------------------------------------------------------------
 
 std::size_t broken_piece(const Conversion& c, std::size_t read, std::size_t broken_length) {
@@ -132,16 +147,13 @@ Verdict convert_value(Conversion& c, const InputCharacter& character) {
 }  // namespace
 
 InputCharacter read_character(Conversion& c, u32 start_table, bool shorter_at_end) {
-  const T1Entry* table = c.image->t1(start_table);
-  std::size_t walked = 0;
-  while (walked < c.rest()) {
-    const T1Entry entry = table[c.in[walked++]];
-    if (entry.kind() != T1Entry::kLink) return by_entry(c, entry, walked);
-    if (entry.table() == start_table) return {kNothing, walked};
-    table = c.image->t1(entry.table());
+  TableWalk walk = {start_table};
+  while (walk.walked < c.rest()) {
+    if (const std::optional<InputCharacter> character = read_byte(c, walk)) return *character;
   }
-  const T1Entry at_end = table[kT1EndOfInput];
-  return shorter_at_end && at_end.kind() == T1Entry::kCode ? by_entry(c, at_end, walked) : kCutOff;
+  const T1Entry at_end = c.image->t1(walk.table)[kT1EndOfInput];
+  if (!shorter_at_end || at_end.kind() != T1Entry::kCode) return kCutOff;
+  return by_entry(c, at_end, walk.walked);
 }
 
 Verdict convert_character(Conversion& c, const InputCharacter& character,
@@ -169,10 +181,21 @@ Verdict convert_through_tables(Conversion& c) {
   return convert_character(c, read_character(c, c.obj.in_no), c.obj.in_space.length);
 }
 
-Verdict rscpmcl__mb_char_loop(Conversion& c, std::size_t broken_length) {
-  const InputCharacter character = read_character(c, c.obj.in_no);
-  if (character.kind != kBroken) return convert_character(c, character, broken_length);
-  return replace_keeping_width(c, broken_piece(c, character.length, broken_length));
+Verdict rscpmcs__mb_char_step(Conversion& c, TableWalk& walk, std::size_t broken_length) {
+  if (walk.walked == c.rest()) return Verdict::kPartial;
+  const std::optional<InputCharacter> character = read_byte(c, walk);
+  if (!character) return Verdict::kDone;
+  walk = {walk.start_table};
+  if (character->kind != kBroken) return convert_character(c, *character, broken_length);
+  return replace_keeping_width(c, broken_piece(c, character->length, broken_length));
+}
+
+Verdict rscpmcl__mb_char_loop(Conversion& c, u32 start_table, std::size_t broken_length) {
+  if (c.rest() == 0) return Verdict::kDone;
+  for (TableWalk walk = {start_table};;) {
+    const Verdict verdict = rscpmcs__mb_char_step(c, walk, broken_length);
+    if (verdict != Verdict::kDone || walk.table == start_table) return verdict;
+  }
 }
 
 Verdict replace_piece(Conversion& c, std::size_t length) {
@@ -225,12 +248,18 @@ u32 rscpird__in_range(const RangeRule& range, u32* character, const u8* in, std:
   return 0;
 }
 
-FaultText rscphdx__hex_dump(const u8* bytes, std::size_t length) {
+void rscphdx__hex_dump(VEM_UC* text, const u8* bytes, std::size_t length) {
   constexpr std::size_t kMostShown = 10;
-  if (rscptd_thread_data()->hide_data) return FaultText(u"len=%d", static_cast<int>(length));
-  VEM_UC digits[2 * kMostShown + 1] = {};
+  text += sprintfU16(text, u"len=%d", static_cast<int>(length));
+  if (rscptd_thread_data()->hide_data) return;
+  text += sprintfU16(text, u",data=");
   for (std::size_t i = 0; i < std::min(length, kMostShown); i++) {
-    sprintfU16(digits + 2 * i, u"%02x", bytes[i]);
+    text += sprintfU16(text, u"%02x", bytes[i]);
   }
-  return FaultText(u"len=%d,data=%s", static_cast<int>(length), digits);
+}
+
+FaultText hex_dump(const u8* bytes, std::size_t length) {
+  VEM_UC text[kHexDumpRoom];
+  rscphdx__hex_dump(text, bytes, length);
+  return FaultText(u"%s", text);
 }

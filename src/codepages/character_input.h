@@ -33,8 +33,20 @@ Verdict convert_character(Conversion& c, const InputCharacter& character,
 // Both steps, from the object's first table.
 Verdict convert_through_tables(Conversion& c);
 
-// The same for the private-use characters of UTF-16: a substitute keeps the width of its piece.
-Verdict rscpmcl__mb_char_loop(Conversion& c, std::size_t broken_length);
+// ---- The same a byte at a time, for the private-use characters of UTF-16 -----------------------
+// Here a substitute keeps the width of its broken piece.
+
+struct TableWalk {
+  u32 start_table;
+  u32 table = start_table;  // for the next byte; the start table again between characters
+  std::size_t walked = 0;   // bytes of the character at c.in
+};
+// Looks one more byte up. When that ends the character, it is converted and the cursors move.
+Verdict rscpmcs__mb_char_step(Conversion& c, TableWalk& walk, std::size_t broken_length);
+// Steps until a character is complete, if any input is left.
+Verdict rscpmcl__mb_char_loop(Conversion& c, u32 start_table, std::size_t broken_length);
+
+// ---- Pieces of the above -----------------------------------------------------------------------
 
 // The miss policy for the next `length` bytes: the substitute, the bytes themselves, or a stop.
 Verdict replace_piece(Conversion& c, std::size_t length);
@@ -53,4 +65,6 @@ u32 icon_of(u32 first, u32 second);
 u32 rscpird__in_range(const RangeRule& range, u32* character, const u8* in, std::size_t available);
 
 // "len=3,data=e241ac", of at most ten bytes; for a secret the length alone.
-FaultText rscphdx__hex_dump(const u8* bytes, std::size_t length);
+constexpr std::size_t kHexDumpRoom = 48;  // units
+void rscphdx__hex_dump(VEM_UC* text, const u8* bytes, std::size_t length);
+FaultText hex_dump(const u8* bytes, std::size_t length);

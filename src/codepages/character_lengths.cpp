@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr u32 kFrameIntro = 0xF8FC;  // before a box-drawing character or a symbol
-
 i32 utf8_length(u8 lead) {
   const int ones = std::countl_one(lead);
   if (ones == 0) return 1;
@@ -30,8 +28,12 @@ i32 utf16_length(const u8* in, std::size_t available, bool big_endian) {
   if (is_low_surrogate(in[high] << 8)) return 0;
   if (available < 4) return 2;
   const u32 unit = read_unit(in, big_endian);
-  if (unit == kIconIntro && available >= 6 && in[2 + high] == 0 && in[4 + high] == 0) return 6;
-  return unit == kFrameIntro && (in[2 + high] == 0x25 || in[2 + high] == 0x26) ? 4 : 2;
+  if (unit == icon_intro() && available >= 6 && in[2 + high] == 0 && in[4 + high] == 0) return 6;
+  // The frame intro stands before a box-drawing character or a symbol.
+  return unit == private_use_characters.frame1intro &&
+                 (in[2 + high] == 0x25 || in[2 + high] == 0x26)
+             ? 4
+             : 2;
 }
 
 i32 gb18030_length(const u8* in, std::size_t available) {
@@ -72,23 +74,19 @@ bool has_length_tables(u32 kind) {
 u32 rscpCLengthOfChar(const u8* input, i32 length, rscpCObj_t* obj, i32* character_length,
                       u32 errmask) {
   const auto available = static_cast<std::size_t>(std::max(length, 0));
-  const auto missing = [&](i32 location) {
-    return report_fault(kConverterModule, errmask,
-                        {RSCPENOCONV, location, u"F38", u"missing char code param"});
-  };
   const auto refuse = [&](u32 code, i32 location, const VEM_UC* text) {
     return report_fault(kConverterModule, errmask,
-                        {code, location, u"F40", text, rscphdx__hex_dump(input, available)});
+                        {code, location, u"F40", text, hex_dump(input, available)});
   };
   *character_length = 0;
-  if (obj == nullptr) return missing(141);
+  if (obj == nullptr) return report_missing_parameter(141, errmask);
   if (cache_state() != kCacheInitialised) return report_cache_not_initialised(142, errmask);
   HeldTables tables;
   if (const u32 result = tables.hold(*obj, HeldTables::kInput)) return result;
 
   i32 found = 0;
   if (has_length_tables(obj->in_major) && length > 0) {
-    if (obj->in_no == 0) return missing(143);
+    if (obj->in_no == 0) return report_missing_parameter(143, errmask);
     const std::optional<i32> told = length_by_tables(*tables.image(), obj->in_no, input, length);
     if (!told) return refuse(RSCPEUNIQ, 144, u"input character broken");
     found = *told;

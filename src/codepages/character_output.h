@@ -5,7 +5,6 @@
 #pragma once
 
 #include "codepages/converter_object.h"
-#include "codepages/held_tables.h"
 
 u32 rscpCEncodeU4(rscpCObj_t* obj, u8** out, u8* out_end, u32 character);
 // The same for an internal character number; one without a Unicode value gives 2048.
@@ -16,5 +15,21 @@ u32 rscpCEncodeVEMcharL(u8* out, u32* length, u16 vemchar, rscpCObj_t* obj);
 // Not provided: says so and answers 1.
 u32 rscpCDecodeU4();
 
-// Holds the object's output tables, after looking them up if they are missing or stale.
-u32 rscppos__prepare_out_side(rscpCObj_t* obj, HeldTables& tables);
+// ---- The steps of the above, which the thread's statistics leave out ---------------------------
+
+// Looks the output side up if it is missing or stale. Every operation here does so itself.
+u32 rscppos__prepare_out_side(rscpCObj_t* obj);
+
+u32 rscpeu4__encode_u4(rscpCObj_t* obj, u8** out, u8* out_end, u32 character);
+
+// What the drop policy makes of a character. Only kDropFull and kDropFailed come with a result.
+enum DropVerdict : u32 { kDropDone, kDropNotConvertible, kDropFull, kDropFailed };
+u32 rscpodp__out_drop(rscpCObj_t* obj, u8** out, u8* out_end, DropVerdict* verdict);
+
+// A code of two bytes or one, inside the shift pair that the rule names (kRuleShiftedDouble or
+// kRuleShiftedSingle plus its number). When the text from out_start on ends with the object's last
+// shift back, that is taken back first. 0, or 32 with nothing changed.
+u32 rscpo2d__out_2022_double(rscpCObj_t* obj, u32 character, const u8* out_start, u8** out,
+                             u8* out_end, u32 rule, u16 code);
+u32 rscpo2s__out_2022_single(rscpCObj_t* obj, u32 character, const u8* out_start, u8** out,
+                             u8* out_end, u32 rule, u8 code);

@@ -16,18 +16,19 @@ constexpr const VEM_UC* kModule = u"rscpdl";
 constexpr std::size_t kLongestLine = 274;
 constexpr std::size_t kLongestFileName = 1024;
 
-// Where the rows of a section keep their code.
+constexpr u32 kPageDigits = 4;
+constexpr u32 kNumberDigits = 5;
+
+// A row is a character's number, the length of its code, and the code.
 struct Section {
   const VEM_UC* name;
   CatalogueTable table;
-  u32 length_digits;  // at unit 6; none: the code is one byte
-  u32 first_byte;
-  u32 byte_distance;
+  u32 length_digits;  // none: the code is one byte
   u32 most_bytes;
 };
-constexpr Section kSections[] = {{u"TCP02", kTCP02, 0, 6, 0, 1},
-                                 {u"TCP03", kTCP03, 1, 8, 3, 4},
-                                 {u"TCP07", kTCP07, 3, 10, 2, kLongestCode}};
+constexpr Section kOneByte = {u"TCP02", kTCP02, 0, 1};
+constexpr Section kShortCodes = {u"TCP03", kTCP03, 1, 4};
+constexpr Section kLongCodes = {u"TCP07", kTCP07, 3, kLongestCode};
 
 struct Point {
   u32 character;
@@ -55,19 +56,29 @@ i32 number_in(std::u16string_view field) {
 }
 
 const Section* section_named(std::u16string_view line) {
-  for (const Section& section : kSections)
-    if (line.starts_with(section.name)) return &section;
+  for (const Section* section : {&kOneByte, &kShortCodes, &kLongCodes})
+    if (line.starts_with(section->name)) return section;
   return nullptr;
 }
 
-// False for a row that names no character.
-bool read_point(const Section& section, std::u16string_view line, const CatalogueRow& row,
+// False for a row that names no character. The gap is the number of blanks behind each field; the
+// bytes of a long code are one field.
+bool read_point(const Section& section, const VEM_UC* code_page, const VEM_UC* row, u32 gap,
                 Point* point) {
-  if (rscpllcn__check_charno(&point->character, section.name, line.substr(0, 5), row.name()) != 0)
+  u16 number;
+  if (rscpllcn__check_charno(&number, section.name, row, kNumberDigits, code_page, kPageDigits) !=
+      0)
     return false;
-  point->length = section.length_digits == 0 ? 1 : number_in(line.substr(6, section.length_digits));
-  for (u32 i = 0; i < section.most_bytes; ++i)
-    point->code[i] = rscphxb__hex_byte(&line[section.first_byte + i * section.byte_distance]);
+  point->character = rscpgcb_get_ccc_buffer()->character_of_number(number);
+  row += kNumberDigits + gap;
+  point->length = 1;
+  if (section.length_digits != 0) {
+    point->length = number_in({row, section.length_digits});
+    row += section.length_digits + gap;
+  }
+  const u32 distance = section.table == kTCP07 ? 2 : 2 + gap;
+  for (u32 i = 0; i < std::min(point->length, section.most_bytes); ++i)
+    point->code[i] = rscphxb__hex_byte(row + i * distance);
   return true;
 }
 
@@ -86,10 +97,16 @@ u32 enter_point(const TableLoad& load, const Section& section, const Point& poin
                         {RSCPEINTERN, 6, u"F22", u"field CPCODELEN ill.value [1..4]",
                          FaultText(u"%s&%d&CPCODELEN&", section.name, length)});
   }
-  const u32 answer = rscpeic__enter_in_code(load.input, section.name, character, load.copy, length,
-                                            code, mode, kNoGroup);
-  // Callers rely on: a long code of an impossible length does not keep a page from being read.
-  return section.table == kTCP07 && answer == RSCPEINTERN ? RSCPENOOBJ : answer;
+  return rscpeic__enter_in_code(load.input, section.name, character, load.copy, length, code, mode,
+                                kNoGroup);
+}
+
+u32 enter_table_row(const Section& section, T1Entry* input, T2Entry* output, CopyMode copy,
+                    const VEM_UC* row, EntryMode mode) {
+  Point point{};
+  if (!read_point(section, row, row + kPageDigits, 0, &point)) return RSCPENOOBJ;
+  return enter_point({table_kind(output != nullptr, false, false), nullptr, input, output, 0, copy},
+                     section, point, mode);
 }
 
 u32 enter_rows(TableLoad& load, std::FILE* file, EntryMode mode) {
@@ -103,10 +120,13 @@ u32 enter_rows(TableLoad& load, std::FILE* file, EntryMode mode) {
     if (section == nullptr) continue;
     count_records(section->table);
     Point point{};
-    if (!read_point(*section, line, *load.row, &point)) continue;
+    if (!read_point(*section, load.row->code_page, units, 1, &point)) continue;
     if (point.character == u' ' && section->table != kTCP07)
       load.set_blank(point.length, point.code);
-    if (const u32 result = load.tally(enter_point(load, *section, point, mode))) return result;
+    const u32 result = load.tally(enter_point(load, *section, point, mode));
+    // Callers rely on: a long code of an impossible length does not keep a page from being read.
+    if (result == RSCPEINTERN && section->table == kTCP07 && !load.is_output()) continue;
+    if (result != 0) return result;
   }
   return 0;
 }
@@ -139,7 +159,7 @@ u32 report_unreadable(const CatalogueRow& row, const VEM_UC* name) {
 
 }  // namespace
 
-u32 rscpdlff__load_from_file(TableLoad& load, EntryMode mode) {
+u32 load_page_file(TableLoad& load, EntryMode mode) {
   rscptd_thread_data()->loader_mark = true;
   VEM_UC name[kLongestFileName];
   if (const u32 result = name_page_file(*load.row, name)) return result;
@@ -149,17 +169,44 @@ u32 rscpdlff__load_from_file(TableLoad& load, EntryMode mode) {
   return std::ferror(file.get()) ? report_unreadable(*load.row, name) : 0;
 }
 
-u32 rscpllcn__check_charno(u32* character, const VEM_UC* table, std::u16string_view field,
-                           std::u16string_view code_page) {
-  const i32 number = number_in(field);
-  *character = number > 0 ? rscpgcb_get_ccc_buffer()->character_of_number(number) : 0;
-  if (*character != 0 || number == kInternalNull) return 0;
-  report_fault(u"rscpll", kTolerateAll,
-               {RSCPENOOBJ, 79, u"F23", u"CPCHARNO out of range",
-                FaultText(u"%.*s&%s&%.*s&", static_cast<int>(field.size()), field.data(), table,
-                          static_cast<int>(code_page.size()), code_page.data())});
+u32 rscpllcn__check_charno(u16* number, const VEM_UC* table, const VEM_UC* field, u32 field_length,
+                           const VEM_UC* code_page, u32 code_page_length) {
+  const i32 given = number_in({field, field_length});
+  if (given == kInternalNull ||
+      (given > 0 && rscpgcb_get_ccc_buffer()->character_of_number(given) != 0)) {
+    *number = static_cast<u16>(given);
+    return 0;
+  }
+  report_fault(
+      u"rscpll", kTolerateAll,
+      {RSCPENOOBJ, 79, u"F23", u"CPCHARNO out of range",
+       FaultText(u"%.*s&%s&%.*s&", field_length, field, table, code_page_length, code_page)});
   ConverterThreadRecord& thread = *rscptd_thread_data();
   if (thread.loader_mark) rscpesr_error_syslog_report(&thread.errors);
   thread.loader_mark = false;
   return RSCPENOOBJ;
+}
+
+u32 rscpll2i__enter_TCP02_in(T1Entry* input, const VEM_UC* row, EntryMode mode) {
+  return enter_table_row(kOneByte, input, nullptr, kChangeInPlace, row, mode);
+}
+
+u32 rscpll3i__enter_TCP03_in(T1Entry* input, CopyMode copy, const VEM_UC* row, EntryMode mode) {
+  return enter_table_row(kShortCodes, input, nullptr, copy, row, mode);
+}
+
+u32 rscpll7i__enter_TCP07_in(T1Entry* input, CopyMode copy, const VEM_UC* row, EntryMode mode) {
+  return enter_table_row(kLongCodes, input, nullptr, copy, row, mode);
+}
+
+u32 rscpll2o__enter_TCP02_out(T2Entry* output, CopyMode copy, const VEM_UC* row, EntryMode mode) {
+  return enter_table_row(kOneByte, nullptr, output, copy, row, mode);
+}
+
+u32 rscpll3o__enter_TCP03_out(T2Entry* output, CopyMode copy, const VEM_UC* row, EntryMode mode) {
+  return enter_table_row(kShortCodes, nullptr, output, copy, row, mode);
+}
+
+u32 rscpll7o__enter_TCP07_out(T2Entry* output, CopyMode copy, const VEM_UC* row, EntryMode mode) {
+  return enter_table_row(kLongCodes, nullptr, output, copy, row, mode);
 }

@@ -30,7 +30,7 @@ u32 root_of(const TableLoad& load) {
 
 // The slot is set only when its tables are complete.
 u32 fill_and_keep(TableLoad& load) {
-  if (const u32 result = rscpdlcp__load_codepage(load, kKeepFirst, kInclusionDepth)) {
+  if (const u32 result = load_page(load, kKeepFirst, kInclusionDepth)) {
     rscpcar__cache_alloc_rollback(true, u"overflow while loading control codes");
     return result;
   }
@@ -101,7 +101,7 @@ u32 rscpdloc__load_output_ctrl_codes(CatalogueRow* row, u32 from, u32 to, u32 ma
   return derive_variant(row, true, from, to, mask);
 }
 
-u32 rscpdlcp__load_codepage(TableLoad& load, EntryMode mode, i32 depth) {
+u32 load_page(TableLoad& load, EntryMode mode, i32 depth) {
   if (depth <= 1) return report_depth_spent(load);
   const VEM_UC source = load.row->source_of_code_page;
   if (source == u'0' || source == u'1' || source == u'3' || source == u'4') {
@@ -110,11 +110,11 @@ u32 rscpdlcp__load_codepage(TableLoad& load, EntryMode mode, i32 depth) {
   } else if (source != u' ' && source != u'2') {
     return report_source(load, 34, u"cp shall be read, but no source available");
   }
-  const u32 result = rscpdlf5__load_from_f5(load, mode, depth - 1);
-  return result == RSCPENOOBJ ? rscpdlff__load_from_file(load, mode) : result;
+  const u32 result = load_compiled_in_page(load, mode, depth - 1);
+  return result == RSCPENOOBJ ? load_page_file(load, mode) : result;
 }
 
-u32 rscpdlf5__load_from_f5(TableLoad& load, EntryMode mode, i32 depth) {
+u32 load_compiled_in_page(TableLoad& load, EntryMode mode, i32 depth) {
   rscptd_thread_data()->loader_mark = true;
   if (load.row->segid[0] == u' ') {
     return report_fault(
@@ -125,7 +125,7 @@ u32 rscpdlf5__load_from_f5(TableLoad& load, EntryMode mode, i32 depth) {
   std::ranges::copy(load.row->segid, top);
   const std::string_view name(top, kSegmentNameLength);
   if (load.find_segment(name) == nullptr) return RSCPENOOBJ;
-  return rscpdlgs__get_segment_recursively(load, name, SegmentClass::kTop, mode, depth);
+  return load_segment(load, name, SegmentClass::kTop, mode, depth);
 }
 
 u32 rscpflf__finish_loader(u32) { return 0; }

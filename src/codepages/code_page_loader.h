@@ -19,8 +19,8 @@ u32 rscpdlic__load_input_ctrl_codes(CatalogueRow* row, u32 from, u32 to, u32 mas
 u32 rscpdloc__load_output_ctrl_codes(CatalogueRow* row, u32 from, u32 to, u32 mask);
 
 // One step, from the source that the page's row names.
-u32 rscpdlcp__load_codepage(TableLoad& load, EntryMode mode, i32 depth);
+u32 load_page(TableLoad& load, EntryMode mode, i32 depth);
 // RSCPENOOBJ, without a report, when the library does not know the page's content.
-u32 rscpdlf5__load_from_f5(TableLoad& load, EntryMode mode, i32 depth);
+u32 load_compiled_in_page(TableLoad& load, EntryMode mode, i32 depth);
 
 u32 rscpflf__finish_loader(u32 mask);  // there is nothing to release

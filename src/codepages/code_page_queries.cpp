@@ -110,6 +110,15 @@ VEM_UC letter_by_digits(const VEM_UC* digits) {
 
 }  // namespace
 
+const VEM_UC* rscpcmn__module_name(i32 form) {
+  return form == 1 ? kConverterModule : u"@(#) $Id: rscpc";
+}
+
+u32 report_missing_parameter(i32 location, u32 errmask) {
+  return report_fault(kConverterModule, errmask,
+                      {RSCPENOCONV, location, u"F38", u"missing char code param"});
+}
+
 u32 report_cache_not_initialised(i32 location, u32 errmask) {
   return report_fault(kConverterModule, errmask,
                       {RSCPENOCONV, location, u"F34", u"CCC not proper initialized"});

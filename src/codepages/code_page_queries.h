@@ -8,6 +8,8 @@
 
 // The name under which converter objects and conversions report their faults.
 constexpr VEM_UC kConverterModule[] = u"rscpc";
+// Form 1 is that name; any other has the marks before it by which tools find it in a binary.
+const VEM_UC* rscpcmn__module_name(i32 form);
 
 u32 GetCPInfo(const VEM_UC* code_page, CatalogueRow* row);
 u32 rscpcpe_code_page_exists(const VEM_UC* code_page);
@@ -60,6 +62,8 @@ rscpSpace_t space_of(const CatalogueRow& row);
 // The characters of a T2 entry as "[000080..0000ff]"; valid until the thread's next call.
 const VEM_UC* rscpt2r__t2_range_text(u32 block);
 
+// The report that an object, or its tables, are missing, as 2048.
+u32 report_missing_parameter(i32 location, u32 errmask = ~0u);
 // For operations that need a started cache: the report that it is not, as 2048.
 u32 report_cache_not_initialised(i32 location, u32 errmask = ~0u);
 // Has an invalidated cache laid out anew. The caller holds the lock; the locations are those of a

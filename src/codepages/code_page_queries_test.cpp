@@ -41,6 +41,15 @@ TEST(CodePageQueries, DescribeAPage) {
   EXPECT_EQ(host.last_error(), "character code \"9999\" unknown");
 }
 
+TEST(CodePageQueries, ReportsCarryTheModulesShortName) {
+  const TestHost host;
+  EXPECT_EQ(rscpldc_lookup_default_country(nullptr, kTolerateAll), RSCPENOCONV);
+  const std::u16string_view name = rscpcmn__module_name(1);
+  EXPECT_EQ(std::u16string_view(newest_error(rscpges_get_error_stack())->module, name.size()),
+            name);
+  EXPECT_EQ(rscpcmn__module_name(0), u"@(#) $Id: " + std::u16string(name));
+}
+
 TEST(InternalCharacters, MapBothWays) {
   ASSERT_EQ(rscpi_init(kTolerateAll), 0u);
   EXPECT_EQ(rscpvtu__vemchar_to_uchar(kInternalNumberSign), u'#');

@@ -149,7 +149,7 @@ u32 end_with_full_output(Conversion& c, std::size_t out_length) {
       return end_with_full_output(c, out_length);
     case Verdict::kNotConvertible:
       return report({RSCPENOCONV, 21, u"F40", u"character not convertable",
-                     rscphdx__hex_dump(c.in, c.offending),
+                     hex_dump(c.in, c.offending),
                      FaultText(u"&%4.4s&%4.4s&", c.obj.incode, c.obj.outcode)});
     default:
       if (c.failure != RSCPEROLLBACK) return c.failure;
@@ -202,7 +202,7 @@ bool convert_field_by_runs(const rscpCObj_t& obj, u8** out, u8* out_end, const u
 
 [[gnu::noinline]] u32 convert(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in,
                               const u8* in_end) {
-  if (obj == nullptr) return report({RSCPENOCONV, 18, u"F38", u"missing char code param"});
+  if (obj == nullptr) return report_missing_parameter(18);
   Conversion c = {*obj, *out, out_end, *in, in_end};
   HeldTables tables;
   if (const Method& method = method_of(obj->method); method.reads != Method::kNothing) {
@@ -259,8 +259,7 @@ u32 rscpCConvert(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in, const u8
 bool method_reads_cache(u32 method) { return method_of(method).reads != Method::kNothing; }
 
 u32 report_broken_input(const Conversion& c) {
-  return report({RSCPEUNIQ, 65, u"F40", u"input character broken",
-                 rscphdx__hex_dump(c.in, c.rest()),
+  return report({RSCPEUNIQ, 65, u"F40", u"input character broken", hex_dump(c.in, c.rest()),
                  FaultText(u"&%d&%-*.*s&%-*.*s&", static_cast<int>(c.in - c.in_start), 4, 4,
                            c.obj.incode, 4, 4, c.obj.outcode)});
 }

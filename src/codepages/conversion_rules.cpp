@@ -152,12 +152,12 @@ u32 enter_unicode_form(TableLoad& load, u32 rule, EntryMode mode) {
 Code icon_code(u32 rule, const VEM_UC* id) {
   Code code;
   if (rule == kRuleUIcon8) {
-    code = utf8_code(kIconIntro, 3);
+    code = utf8_code(icon_intro(), 3);
     for (const VEM_UC unit : {id[0], id[1]}) code.add_unit(unit, 1, true);
     return code;
   }
   const u32 width = rule == kRuleUIconh || rule == kRuleUIconl ? 2 : 4;
-  for (const VEM_UC unit : {kIconIntro, id[0], id[1]})
+  for (const VEM_UC unit : {icon_intro(), id[0], id[1]})
     code.add_unit(unit, width, rule == kRuleUIconh || rule == kRuleUIconH);
   return code;
 }
@@ -190,11 +190,14 @@ u32 enter_icon_sequences(TableLoad& load, u16 form, const RuleAttributes& attrib
   return 0;
 }
 
+u32 hex_number(std::u16string_view text) { return take_hex_number(&text, 8); }
+
 // It ends at the first character that has an entry.
 u32 enter_dropped_range(TableLoad& load, const RuleAttributes& attributes) {
-  std::u16string_view first = attributes.first(), last = attributes.second();
-  const u32 end = take_hex_number(&last, 8);
-  for (u32 character = take_hex_number(&first, 8); character <= end; ++character) {
+  const std::u16string_view from = attributes.first(), to = attributes.second();
+  u32 first, last;
+  rscpdlhx__parse_two_hex(from.data(), from.size(), to.data(), to.size(), &first, &last);
+  for (u32 character = first; character <= last; ++character) {
     const u32 answer = rscpeor__enter_out_rule(load.output, kTable, character, kRuleDrop, 0,
                                                kKeepFirst, load.copy);
     const u32 result = load.tally(answer);
@@ -205,10 +208,17 @@ u32 enter_dropped_range(TableLoad& load, const RuleAttributes& attributes) {
 
 }  // namespace
 
-RuleAttributes::RuleAttributes(const SegmentRule& rule) {
-  VEM_UC* const second = std::ranges::copy(rule.attr1.substr(0, kLongest), units_).out;
-  first_length_ = second - units_;
-  length_ = std::ranges::copy(rule.attr2.substr(0, kLongest), second).out - units_;
+template <typename Text>
+void RuleAttributes::join(Text first, Text second) {
+  VEM_UC* const middle = std::ranges::copy(first.substr(0, kLongest), units_).out;
+  first_length_ = middle - units_;
+  length_ = std::ranges::copy(second.substr(0, kLongest), middle).out - units_;
+}
+
+RuleAttributes::RuleAttributes(const SegmentRule& rule) { join(rule.attr1, rule.attr2); }
+
+RuleAttributes::RuleAttributes(const VEM_UC* attr1, u32 length1, const VEM_UC* attr2, u32 length2) {
+  join<std::u16string_view>({attr1, length1}, {attr2, length2});
 }
 
 u32 enter_output_rule_for_range(TableLoad& load, u32 first, u32 last, u32 rule, u32 attribute) {
@@ -227,16 +237,14 @@ u32 enter_output_rule_for_range(TableLoad& load, u32 first, u32 last, u32 rule, 
   return 0;
 }
 
-u32 rscpdlrs__enter_rule_segment(TableLoad& load, const SegmentRule& rule, EntryMode mode) {
-  const u32 kind = rule.kind;
+u32 load_rule(TableLoad& load, u32 kind, const RuleAttributes& attributes, EntryMode mode) {
   if (kind == kOldShiftRule || kind == kRuleShiftedDouble || kind == kRuleShiftedSingle)
-    return enter_shift_rule(load, RuleAttributes(rule), mode);
-  return rscpdler__enter_rule(load, rule, mode);
+    return enter_shift_rule(load, attributes, mode);
+  return load_unshifted_rule(load, kind, attributes, mode);
 }
 
-u32 rscpdler__enter_rule(TableLoad& load, const SegmentRule& rule, EntryMode mode) {
-  const u32 kind = rule.kind;
-  const RuleAttributes attributes(rule);
+u32 load_unshifted_rule(TableLoad& load, u32 kind, const RuleAttributes& attributes,
+                        EntryMode mode) {
   if (kind == kRuleRange) return enter_range_rule(load, attributes, mode);
   if (kind == kRuleDrop) return load.is_output() ? enter_dropped_range(load, attributes) : 0;
 
@@ -244,7 +252,18 @@ u32 rscpdler__enter_rule(TableLoad& load, const SegmentRule& rule, EntryMode mod
   if ((load.kind & kWithOwnCharacters) == 0)
     return kind >= kRuleU2h && kind <= kRuleU22l ? enter_unicode_form(load, kind, mode) : 0;
   if (kind >= kIconA && kind <= kLastIconSequenceRule)
-    return enter_icon_sequences(load, rule.kind, attributes, mode);
+    return enter_icon_sequences(load, static_cast<u16>(kind), attributes, mode);
   if (kind >= kRuleUIconh && kind <= kRuleUIconL) return enter_unicode_icons(load, kind, mode);
   return 0;
+}
+
+void rscpdlhx__parse_two_hex(const VEM_UC* attr1, u32 length1, const VEM_UC* attr2, u32 length2,
+                             u32* first, u32* second) {
+  *first = hex_number({attr1, length1});
+  *second = hex_number({attr2, length2});
+}
+
+u32 rscpdlhu__hex_of_u_notation(const VEM_UC* text, u32 length) {
+  const std::u16string_view notation(text, length);
+  return hex_number(notation.substr(notation.starts_with(u"U+") ? 2 : 0));
 }

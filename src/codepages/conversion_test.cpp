@@ -1,6 +1,5 @@
 #include "codepages/conversion.h"
 
-#include "codepages/character_output.h"
 #include "codepages/test_converter.h"
 #include "codepages/test_host.h"
 
@@ -86,6 +85,8 @@ TEST(Conversion, IconsAreOneCharacter) {
       {u"4102", u"1100", "F8 FD 00 2D 00 42", "23 2D 42", kOwnSubstituting, 1},
       {u"4110", u"1100", "EF A3 BD 2D 42", "23 2D 42", kOwnSubstituting, 1},
       {u"4102", u"1100", "F8 FD 4E 41 00 42", "23 23 42", kOwnSubstituting, 2},
+      {u"4102", u"1100", "F8 FD 00 2D", "23 2D", kOwnSubstituting, 1},
+      {u"4102", u"1100", "F8 FD 00 41", "|512 at 0", kOwn},
   });
 }
 
@@ -261,31 +262,70 @@ TEST(Conversion, ADroppedCharacterFollowsItsPolicyInBothKindsOfEntry) {
   }
 }
 
-TEST(CharacterOutput, EncodesOneCharacterEvenForEqualPages) {
-  rscpCObj_t obj = active_converter(u"8000", u"8000");
-  const auto encoded = [&](u32 character, std::size_t room) {
-    u8 buffer[8];
-    u8* out = buffer;
-    const u32 result = rscpCEncodeU4(&obj, &out, buffer + room, character);
-    return std::to_string(result) + ":" + hex_of_bytes(buffer, out);
-  };
-  EXPECT_EQ(encoded(0x4E9C, 2), "0:88 9F");
-  EXPECT_EQ(encoded(0x4E9C, 1), "32:");
-  EXPECT_EQ(encoded(0x0E01, 2), "2048:");
-  TestHost::reorganise();
-  EXPECT_EQ(encoded(0x4E9C, 2), "0:88 9F");
-  EXPECT_EQ(obj.method, VEMCCM_direct);
+TEST(Conversion, ObeysWhatTheEntriesOfATableSay) {
+  const TestHost host;
+  rscpCObj_t obj = active_converter(u"8000", u"1100");
+  CacheImage& image = host.image();
+  T1Entry* const first = image.t1(obj.in_no);
+  first['A'] = T1Entry::code(u'Z', 3);
+  EXPECT_EQ(converted(obj, "41 01 02 42"), "5A 42");
+  EXPECT_EQ(converted(obj, "42 41 01"), "42 |512 at 1");
+  first['C'] = T1Entry::link(obj.in_no);
+  EXPECT_EQ(converted(obj, "43 42"), "42");
+  first['D'] = T1Entry::by_rule(99, 0, 0);
+  EXPECT_EQ(converted(obj, "42 44"), "42 |1 at 1");
 
-  rscpCSetSubst(&obj, 0x0E02);  // missing itself
-  EXPECT_EQ(encoded(0x0E01, 2), "2048:");
-  EXPECT_EQ(encoded(0xFFFFFFFF, 2), "2048:");
-  EXPECT_EQ(obj.noof_subst, 1u);
+  std::ranges::copy(std::string_view("hello"), image.at(image.first_t7 - 5));
+  image.t3(image.t2(obj.out_no)[0].table())['E'] = T3Entry::code_at(5, image.first_t7 - 5);
+  EXPECT_EQ(converted(obj, "45 45", 9), "68 65 6C 6C 6F |32 at 1");
 
-  u8 code[2];
-  u32 length = 2;
-  EXPECT_EQ(rscpCEncodeVEMcharL(code, &length, 35, &obj), 0u);
-  EXPECT_EQ(hex_of_bytes(code, code + length), "23");
-  EXPECT_EQ(rscpCEncodeVEMcharL(code, &length, 2404, &obj), RSCPENOCONV);
+  image.t1(first[0x88].table())[kT1EndOfInput] = T1Entry::code(u'Y');
+  EXPECT_EQ(converted(obj, "88"), "|512 at 0");
+  obj.broken = BROKEN_LIKE_MISS;
+  EXPECT_EQ(converted(obj, "88"), "59");
+  EXPECT_EQ(obj.noof_subst, 0u);
+}
+
+TEST(Conversion, ASubstitutedControlCodeKeepsItsWidthInInputBlanks) {
+  rscpCObj_t obj =
+      active_converter(u"4103", u"1100", {.miss = MISS_SUBSTITUTE, .controls = CONTROLS_ILLEGAL});
+  obj.in_space.length = 1;
+  EXPECT_EQ(converted(obj, "09 00"), "23 20");
+  EXPECT_EQ(converted(obj, "09 00", 1), "|32 at 0");
+  obj.in_space.length = 0;
+  EXPECT_EQ(converted(obj, "09 00"), "23");
+}
+
+TEST(Conversion, PairsOfTheMixedKindsAndTheirRemarks) {
+  constexpr Policies kArithmetic = {.method = VEMCCM_mbconv_tab};
+  constexpr Policies kNumbers = {.method = VEMCCM_mbget_tab};
+  expect_conversions({
+      {u"6300", u"8200", "88 9F 88 A0", "1B 24 42 30 21 30 22 1B 28 4A"},
+      {u"6230", u"8300", "A4 40", "A4 40", kArithmetic},
+      {u"6230",
+       u"8000",
+       "88 9F A4 40",
+       "88 9F 23 40",
+       {.miss = MISS_SUBSTITUTE, .method = VEMCCM_mbconv_tab},
+       1},
+      {u"8100", u"6300", "B0 A1", "88 9F", kArithmetic},
+      {u"8100", u"8000", "8E B1 B0 A1", "B1 88 9F", kArithmetic},
+      {u"8500", u"4010", "B0 A1", "5E 4B 42 30 41 31", kArithmetic},
+      {u"8500", u"4010", "B0 A1", "|32 at 0", kArithmetic, 0, 5},
+      {u"4010", u"8000", "5E 4A 38", "|512 at 0", kArithmetic},
+      {u"8000", u"1100", "82 20", "|2048 at 0", kNumbers},
+  });
+  rscpCObj_t jis = active_converter(u"8200", u"8500", {.method = VEMCCM_mbconv_2022tab});
+  EXPECT_EQ(converted(jis, "41"), "41");
+  EXPECT_EQ(TestHost::last_error(), "from JIS to non SJIS (not impl)");
+}
+
+TEST(Conversion, CountsItsBytesButNotTheFill) {
+  rscpCObj_t obj = active_converter(u"1100", u"4103", {.fill = FILL_ZEROS});
+  const ConverterThreadRecord before = *rscptd_thread_data();
+  converted(obj, "41 42");
+  EXPECT_EQ(rscptd_thread_data()->input_bytes - before.input_bytes, 2u);
+  EXPECT_EQ(rscptd_thread_data()->output_bytes - before.output_bytes, 4u);
 }
 
 }  // namespace

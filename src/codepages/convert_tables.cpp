@@ -120,17 +120,13 @@ bool has_output(T2Entry block, u32 character) {
 }
 
 u32 store_long_code(u32 length, const u8* bytes, T3Entry* entry) {
-  CacheImage& cache = image();
-  if (cache.first_t7 - cache.end_t2 < length) {
-    cache.was_overflow = 1;
-    return report_fault(
-        kModule, kTolerateAll,
-        {RSCPETOOLONG, length == 4 ? 101 : 74, u"F1A", u"VEMPARAM(rsts/ccc/cache07) small",
-         FaultText(u"cache07&%ld&?&", cache.cache07_size)});
+  const u32 offset = take_long_code_room(length, 1, kModule, length == 4 ? 101 : 74);
+  if (offset == 0) {
+    image().was_overflow = 1;
+    return RSCPETOOLONG;
   }
-  cache.first_t7 -= length;
-  std::memcpy(cache.at(cache.first_t7), bytes, length);
-  *entry = T3Entry::code_at(length, cache.first_t7);
+  std::memcpy(image().at(offset), bytes, length);
+  *entry = T3Entry::code_at(length, offset);
   return 0;
 }
 

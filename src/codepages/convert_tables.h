@@ -28,6 +28,8 @@ u32 rscpnts__new_table_set(u32 kind, T1Entry** t1, T2Entry** t2, u32 mask);
 
 // These answer an offset or a number, or 0 when the image is full. For a T2 that is reported and
 // rolled back.
+u32 take_t1();
+u32 take_t3();
 u32 rscpat2__alloc_t2();
 u32 rscpct2__copy_t2(u32 source_offset);
 u32 rscpct1__copy_t1(u32 number);
@@ -39,11 +41,15 @@ u32 t1_number_of(const T1Entry* entry);  // of the T1 that holds it
 // Records that the image is full, as RSCPETOOLONG of the given module and location.
 u32 report_image_full(const VEM_UC* module, i32 location, u32 mask = ~0u);
 
+// With a line on standard error. Not for anything that a partner or a file can bring about.
+[[noreturn]] void end_process_over_tables(const char* message);
+
 u32 rscprrr__room_for_row(u32 mask);
 
 // Without memory for marks, the tables taken since the save point count as the build's own.
 void rscpmla__alloc_marks(u16 count);
 void rscpmls__set_mark(u16 number);
+bool is_marked(u32 number);
 void rscpmlf__free_marks();
 
 // Marks for every table number that fits the image, as long as it lives.

@@ -159,20 +159,19 @@ class Lookup {
 
   u32 load_pages() {
     if (const u32 result = load_sides()) return result;
-    if (input_ && output_) {
-      settle_miss_policy();
-      if (const u32 result = decide_method()) return result;
-    }
+    const bool both = input_ && output_;
+    if (both) settle_miss_policy();
+    const u32 result = both ? decide_method() : 0;
     if (obj_.in_major == NLS_VEM16 || (obj_.in_major == NLS_not && image().mbc_in_sbcs)) {
       fprintfU16(stderr, u"rscpc(%d): No h_last_NLS_to_4000. I have to guess %s\n", __LINE__,
                  rscpnkn__nls_kind_name(obj_.in_major));
     }
     obj_.active_major = obj_.in_major;
-    if (input_ && output_) {
+    if (both && result == 0) {
       use_direct_table(&obj_, input_row_, output_row_);
       find_linear_runs(&obj_, image());
     }
-    return 0;
+    return result;
   }
 
   // One time stamp vouches for both sides, so a side that was not asked for is loaded again too

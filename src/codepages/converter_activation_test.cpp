@@ -1,6 +1,7 @@
 #include "codepages/converter_activation.h"
 
 #include "codepages/character_output.h"
+#include "codepages/direct_tables.h"
 #include "codepages/test_converter.h"
 #include "codepages/test_host.h"
 
@@ -140,6 +141,13 @@ TEST(Activation, ShortcutsAreSharedAndDoneWithoutWhenThereIsNoRoom) {
   EXPECT_EQ(host.image().t1(first.in_no)[0xB0], T1Entry::two_bytes(0x10, 0x04, 0));
   EXPECT_EQ(active_converter(u"1500", u"4103").in_no, first.in_no);
 
+  CatalogueRow* const input = host.image().find_row(u"1500");
+  const ShortcutRecord* record = nullptr;
+  ASSERT_TRUE(rscpt1f__find_t1_shortcut(&first, input, nullptr, &record));
+  EXPECT_EQ(record->t1, first.in_no);
+  const rscpCObj_t strict = active_converter(u"1500", u"4102", {.controls = CONTROLS_ILLEGAL});
+  EXPECT_FALSE(rscpt1f__find_t1_shortcut(&strict, input, nullptr, &record));
+
   rscpCObj_t earlier = active_converter(u"1700", u"1100");
   host.image().first_t2 = host.image().end_t1;
   rscpCObj_t plain = active_converter(u"1700", u"4103");
@@ -147,6 +155,59 @@ TEST(Activation, ShortcutsAreSharedAndDoneWithoutWhenThereIsNoRoom) {
   EXPECT_EQ(host.image().noof_reorgs, 0u);
   EXPECT_EQ(converted(plain, "E1"), "B1 03");
   EXPECT_EQ(converted(earlier, "41 A3"), "41 A3");
+}
+
+TEST(Activation, AFullListOfFiltersIsLaidOutAnew) {
+  const TestHost host;
+  rscpCObj_t obj = new_converter(u"1100", u"0100", {.filter = FILTER_TRY});
+  host.image().loaded_f1_count = std::size(host.image().filters);
+  ASSERT_EQ(rscpCActivate(&obj), 0u);
+  EXPECT_EQ(host.image().noof_reorgs, 1u);
+  EXPECT_EQ(converted(obj, "41", 1), "C1");
+  EXPECT_EQ(active_converter(u"1100", u"0100", {.filter = FILTER_TRY}).ccci_f1_in_7,
+            obj.ccci_f1_in_7);
+}
+
+TEST(Activation, LooksUpTheSidesThatAreAskedFor) {
+  const TestHost host;
+  rscpCObj_t obj = new_converter(u"8000", u"9999");
+  EXPECT_EQ(rscpCLookup(&obj, 1, 0, 0, kTolerateAll), RSCPEINVAL);
+  EXPECT_EQ(host.last_error(), "use rscpcpe_code_page_exists");
+  ASSERT_EQ(rscpCLookup(&obj, 1, 1, 0, kTolerateAll), 0u);
+  EXPECT_TRUE(obj.in_set && !obj.out_set);
+  EXPECT_EQ(obj.method, VEMCCM_unknownMeth);
+
+  rscpCObj_t refused = new_converter(u"4110", u"8100");
+  EXPECT_EQ(rscpCActivate(&refused), RSCPENOCONV);
+  EXPECT_EQ(refused.active_major, NLS_UTF_8);
+  EXPECT_EQ(converted(refused, "41"), "|2048 at 0");
+
+  rscpCObj_t filtering = new_converter(u"1500", u"1500");
+  rscpCSetFilter(&filtering, 1);
+  ASSERT_EQ(rscpCActivate(&filtering), 0u);
+  EXPECT_EQ(filtering.method, VEMCCM_tab);
+
+  host.reset_cache();
+  EXPECT_EQ(rscpCActivate(&filtering), RSCPENOCONV);
+  EXPECT_EQ(host.last_error(), "CCC not proper initialized");
+  rscpCSetFilter(&filtering, 0);
+  EXPECT_EQ(rscpCActivate(&filtering), 0u);  // equal pages need no cache
+}
+
+TEST(ConverterObject, SettersKeepWhatTheyDoNotChange) {
+  rscpCObj_t obj = new_converter(u"6100", u"4103", {.miss = 4, .language = u'J'});
+  EXPECT_FALSE(obj.use_c_subst || obj.use_1_copy);
+  rscpCSetMiss(&obj, MISS_TRY);
+  rscpCSetSubst(&obj, 0x1F600);
+  EXPECT_EQ(obj.subst_code, 0);
+  ASSERT_EQ(rscpCActivate(&obj), 0u);
+  EXPECT_TRUE(!obj.use_c_subst && obj.use_1_copy);
+  EXPECT_EQ(page(obj.used_incode), u"6101");
+
+  rscpCSetLangu(&obj, u'J');
+  EXPECT_NE(obj.timestamp, 0u);
+  rscpCSetLangu(&obj, u'D');
+  EXPECT_EQ(obj.timestamp, 0u);
 }
 
 TEST(Activation, AHostMayAskForCrudeMethods) {

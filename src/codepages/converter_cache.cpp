@@ -10,6 +10,7 @@
 #include "codepages/code_page_settings.h"
 #include "codepages/converter_errors.h"
 #include "codepages/host_hooks.h"
+#include "codepages/private_use_characters.h"
 #include "platform/lock.h"
 
 namespace {
@@ -58,7 +59,6 @@ u32 make_first_image(u32 mask) {
 }  // namespace
 
 constinit std::atomic<CacheState> converter_cache_state = kCacheFresh;
-constinit PrivateUseCharacters private_use_characters;
 
 u32 rscpi_init(u32 mask) {
   if (cache_state() == kCacheInitialised) [[likely]]
@@ -112,18 +112,21 @@ u32 rscpmtu_mutex_unlock(i32, u32) {
   return 0;
 }
 
-u32 rscpa07__alloc_cache07(const void* bytes, u32 length, u32* offset, void** pointer) {
+u32 take_long_code_room(u32 length, u32 alignment, const VEM_UC* module, i32 location) {
   CacheImage& image = *rscpgcb_get_ccc_buffer();
-  const i64 position = (i64{image.first_t7} - length) & ~i64{7};
-  if (position < image.end_t2) {
-    *offset = 0;
-    *pointer = nullptr;
-    return report_fault(kModule, kTolerateAll,
-                        {RSCPETOOLONG, 92, u"F1A", u"VEMPARAM(rsts/ccc/cache07) small",
-                         FaultText(u"cache07&%ld&?&", image.cache07_size)});
-  }
-  *offset = image.first_t7 = static_cast<u32>(position);
-  *pointer = image.at(*offset);
+  const i64 position = (i64{image.first_t7} - length) & -i64{alignment};
+  if (position >= image.end_t2) return image.first_t7 = static_cast<u32>(position);
+  report_fault(module, kTolerateAll,
+               {RSCPETOOLONG, location, u"F1A", u"VEMPARAM(rsts/ccc/cache07) small",
+                FaultText(u"cache07&%ld&?&", image.cache07_size)});
+  return 0;
+}
+
+u32 rscpa07__alloc_cache07(const void* bytes, u32 length, u32* offset, void** pointer) {
+  *offset = take_long_code_room(length, 8, kModule, 92);
+  *pointer = nullptr;
+  if (*offset == 0) return RSCPETOOLONG;
+  *pointer = rscpgcb_get_ccc_buffer()->at(*offset);
   if (bytes != nullptr) std::memcpy(*pointer, bytes, length);
   return 0;
 }
@@ -150,6 +153,12 @@ u32 rscpess_enter_shift_sequence(u32 start_length, const u8* start, u32 back_len
   std::copy_n(back, back_length, pair.back);
   ++image.noof_iso2022_pairs;
   return 0;
+}
+
+u32 lock_and_enter_shift_sequence(u32 start_length, const u8* start, u32 back_length,
+                                  const u8* back) {
+  const CacheLock lock;
+  return rscpess_enter_shift_sequence(start_length, start, back_length, back);
 }
 
 void rscpnca_note_cache_address() {

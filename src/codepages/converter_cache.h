@@ -39,18 +39,11 @@ class [[nodiscard]] CacheLock {
 // into it are good until the lock is left or rscpnr__need_reorg is called.
 CacheImage* rscpgcb_get_ccc_buffer();
 
-// Characters of the private-use area that have a meaning here. A host may move them at the start.
-struct PrivateUseCharacters {
-  VEM_UC frame1intro = 0xF8FC;
-  VEM_UC icon2intro = 0xF8FD;
-  VEM_UC DBC_replacement = 0xF8FE;
-  VEM_UC printcontrol5intro = 0xF8FF;
-  u8 icon2intro_utf8[3] = {0xEF, 0xA3, 0xBD};
-};
-extern constinit PrivateUseCharacters private_use_characters;
-
 // ---- Under the lock ----
 
+// The offset of so many bytes of the long-code area. 0 when it is full, which is recorded as
+// RSCPETOOLONG of that module and location.
+u32 take_long_code_room(u32 length, u32 alignment, const VEM_UC* module, i32 location);
 // Copies bytes into the long-code area, at a multiple of 8; null bytes leave the place zero.
 // RSCPETOOLONG, with both outputs 0, when it is full.
 u32 rscpa07__alloc_cache07(const void* bytes, u32 length, u32* offset, void** pointer);
@@ -58,6 +51,10 @@ u32 rscpa07__alloc_cache07(const void* bytes, u32 length, u32* offset, void** po
 // Appends a shift pair. The caller has looked for an equal one.
 u32 rscpess_enter_shift_sequence(u32 start_length, const u8* start, u32 back_length,
                                  const u8* back);
+
+// The same for a caller without the lock.
+u32 lock_and_enter_shift_sequence(u32 start_length, const u8* start, u32 back_length,
+                                  const u8* back);
 
 void rscpnca_note_cache_address();
 
@@ -75,6 +72,7 @@ void count_records(CatalogueTable table, u32 records = 1);
 // -1 is terminated. Both take the lock themselves; the null arguments have no meaning.
 u32 rscpict3_invalidate_convert_tables(const void*, i32, const VEM_UC* reason, i32 reason_length,
                                        u32 mask);
+inline constexpr auto& invalidate_convert_tables = rscpict3_invalidate_convert_tables;
 // For a changed table of the dictionary ("DD...") it also starts a new dictionary generation.
 u32 rscpict4_invalidate_convert_tables(const VEM_UC* table, i32 table_length, const void*, i32,
                                        const VEM_UC* reason, i32 reason_length, u32 mask);
@@ -84,6 +82,7 @@ u32 rscpict4_invalidate_convert_tables(const VEM_UC* table, i32 table_length, co
 u32 rscpnr__need_reorg(bool already_locked, u32 mask);
 // The same inside the host's trace block "rscpmreorg".
 u32 reorganise_cache_if_needed(u32 mask);
+u32 nested_reorganisations();  // how many such calls are under way
 
 // ---- Options (cache_options.cpp) ----
 
@@ -106,6 +105,7 @@ enum CacheOption : u32 {
 // trace switches are written, as 0.
 u32 rscpgi_get_info(u32 item, u32* value);
 u32 rscpso_set_option(u32 option, i32 value, u32 mask);
+inline u32 work_without_database(u32 mask) { return rscpso_set_option(kOptionDatabase, 0, mask); }
 
 // For the start: the levels from profile and environment, and the check of a new image.
 void rscpsoa__set_options_after_init();

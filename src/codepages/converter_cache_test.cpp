@@ -8,6 +8,7 @@
 
 #include "codepages/cache_check.h"
 #include "codepages/code_page_loader.h"
+#include "codepages/private_use_characters.h"
 #include "codepages/test_host.h"
 #include "platform/platform.h"
 
@@ -98,6 +99,10 @@ TEST_F(ConverterCache, TakesOnlyPrivateUseCharactersForItsIntros) {
              {u"rscp/pua/frame1intro", u"F900"},
              {u"rscp/pua/DBC_replacement", u"E00"}};
   ASSERT_EQ(start(), 0u);
+  ASSERT_EQ(rscplcc__load_control_codes(9, image().find_row(u"4102")), 0u);
+  const T1Entry* const root = image().t1(image().find_row(u"4102")->slot(9).table);
+  EXPECT_EQ(input_entry(root, "\xE0\x01").rule(), kRuleUIconh);
+  EXPECT_EQ(input_entry(root, "\xF8\xFD").rule(), kRuleU2h);
   const PrivateUseCharacters read = std::exchange(private_use_characters, {});
   EXPECT_EQ(read.icon2intro, 0xE001);
   EXPECT_EQ(std::string(read.icon2intro_utf8, read.icon2intro_utf8 + 3), "\xEE\x80\x81");
@@ -121,7 +126,7 @@ TEST_F(ConverterCache, AReaderOutlivesTheEndAndItsTablesDoNotPassForTheNextStart
 
 TEST_F(ConverterCache, EndsWhenTheLibraryIsUnloaded) {
   ASSERT_EQ(start(), 0u);
-  platform::library_notices.unload();
+  platform::library_notices.unload(true);
   EXPECT_FALSE(ImageGuard());
   platform::library_notices.load();
 }

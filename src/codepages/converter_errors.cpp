@@ -51,6 +51,7 @@ std::atomic<i32> on_error_flags;
 
 std::atomic<bool> error_tracing;
 ErrorCallback callback;
+std::atomic<u32> all_errors;
 std::atomic<u32> fatal_errors;
 
 template <std::size_t n>
@@ -134,6 +135,7 @@ u32 record_error(const ConverterFault& fault, VEM_UC area, u32 tolerated, const 
   rscpErrStack_t& stack = thread.errors;
   rscpErrEntry_t& entry = next_entry(thread, u'C');
   thread.propagate = false;
+  all_errors.fetch_add(1, std::memory_order_relaxed);
   if (stack.error_number == 0) stack.error_number = errno;
 
   const ErrorCodeInfo& info = area == u'I' ? kUnknownCode : error_code_info(fault.code);
@@ -279,6 +281,8 @@ const rscpErrEntry_t* newest_error(const rscpErrStack_t* stack) {
 u32 first_error_code(const rscpErrStack_t* stack) {
   return stack ? stack->entries[0].code : RSCPEINVAL;
 }
+
+u32 errors_recorded() { return all_errors; }
 
 void rscpesr_error_syslog_report(rscpErrStack_t* stack) {
   for (i32 i = stack->kept(); i-- > 0;) {

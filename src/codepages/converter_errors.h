@@ -165,6 +165,15 @@ inline void rscpecl_error_clear() { rscpecs_error_clear_stack(rscpges_get_error_
 const rscpErrEntry_t* newest_error(const rscpErrStack_t* stack);
 u32 first_error_code(const rscpErrStack_t* stack);
 
+u32 errors_recorded();  // by all threads of the process
+
+// Parameters of faults: a number, and a failed table access with its key.
+inline FaultText number_parameter_text(i32 number) { return FaultText(u"%5ld", number); }
+inline FaultText table_access_text(const VEM_UC* table, i32 operation, i32 code, const VEM_UC* key,
+                                   i32 key_length) {
+  return FaultText(u"%s&%d&%ld&%.*s&", table, operation, code, key_length, key);
+}
+
 // Sends the entries that the system log does not have yet to its hooks, the newest first.
 void rscpesr_error_syslog_report(rscpErrStack_t* stack);
 

@@ -12,27 +12,6 @@ namespace {
 
 constexpr u32 kByteValues = 256;
 
-bool rscpt1p__t1_shortcut_possible(const rscpCObj_t& obj) {
-  return obj.method == VEMCCM_tab && !obj.in_ambiguous && !obj.out_ambiguous &&
-         obj.enforce_f1 <= FILTER_NOT && obj.ctrlcodes == CONTROLS_TRY &&
-         obj.ownCh == OWN_CHARACTERS_IGNORE;
-}
-
-bool rscpt1a__t1_shortcut_allowed(const CatalogueRow& input, const CatalogueRow& output) {
-  return (input.flags & output.flags & CatalogueRow::kShortcutFlag) != 0;
-}
-
-const ShortcutRecord* rscpt1f__find_t1_shortcut(const CacheImage& image, const rscpCObj_t& obj,
-                                                const CatalogueRow& input) {
-  u32 offset = input.first_input_shortcut;
-  for (u32 i = 0; i < input.input_shortcuts; i++) {
-    const auto* const record = image.at<ShortcutRecord>(offset);
-    if (std::ranges::equal(record->outcode, obj.outcode)) return record;
-    offset = record->next_of_input;
-  }
-  return nullptr;
-}
-
 class Resolver {
  public:
   Resolver(CacheImage& image, u32 output_table) : image_(image), output_(output_table) {}
@@ -115,11 +94,44 @@ const ShortcutRecord* rscpt1b__build_t1_shortcut(CacheImage& image, const rscpCO
 
 }  // namespace
 
-void use_direct_table(rscpCObj_t* obj, CatalogueRow* input_row, CatalogueRow* output_row) {
-  if (!rscpt1p__t1_shortcut_possible(*obj)) return;
-  if (!rscpt1a__t1_shortcut_allowed(*input_row, *output_row)) return;
-  CacheImage& image = *rscpgcb_get_ccc_buffer();
-  const ShortcutRecord* record = rscpt1f__find_t1_shortcut(image, *obj, *input_row);
-  if (record == nullptr) record = rscpt1b__build_t1_shortcut(image, *obj, *input_row, *output_row);
-  if (record != nullptr) obj->in_no = record->t1;
+void use_direct_table(rscpCObj_t* obj, CatalogueRow* input, CatalogueRow* output) {
+  if (!rscpt1p__t1_shortcut_possible(obj) || !rscpt1a__t1_shortcut_allowed(obj, input, output)) {
+    return;
+  }
+  const ShortcutRecord* record = nullptr;
+  if (!rscpt1f__find_t1_shortcut(obj, input, output, &record)) {
+    record = rscpt1b__build_t1_shortcut(*rscpgcb_get_ccc_buffer(), *obj, *input, *output);
+  }
+  if (record != nullptr) rscpt1u__use_t1_shortcut(obj, input, output, &record);
+}
+
+bool rscpt1p__t1_shortcut_possible(const rscpCObj_t* obj) {
+  return obj->method == VEMCCM_tab && !obj->in_ambiguous && !obj->out_ambiguous &&
+         obj->enforce_f1 <= FILTER_NOT && obj->ctrlcodes == CONTROLS_TRY &&
+         obj->ownCh == OWN_CHARACTERS_IGNORE;
+}
+
+bool rscpt1a__t1_shortcut_allowed(const rscpCObj_t*, const CatalogueRow* input,
+                                  const CatalogueRow* output) {
+  return (input->flags & output->flags & CatalogueRow::kShortcutFlag) != 0;
+}
+
+bool rscpt1f__find_t1_shortcut(const rscpCObj_t* obj, const CatalogueRow* input,
+                               const CatalogueRow*, const ShortcutRecord** record) {
+  u32 offset = input->first_input_shortcut;
+  for (u32 i = 0; i < input->input_shortcuts; i++) {
+    const auto* const listed = rscpgcb_get_ccc_buffer()->at<ShortcutRecord>(offset);
+    if (std::ranges::equal(listed->outcode, obj->outcode)) {
+      *record = listed;
+      return true;
+    }
+    offset = listed->next_of_input;
+  }
+  return false;
+}
+
+u32 rscpt1u__use_t1_shortcut(rscpCObj_t* obj, const CatalogueRow*, const CatalogueRow*,
+                             const ShortcutRecord* const* record) {
+  obj->in_no = (*record)->t1;
+  return 0;
 }

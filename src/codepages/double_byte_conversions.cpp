@@ -9,6 +9,7 @@
 #include "codepages/conversion_methods.h"
 #include "codepages/device_escapes.h"
 #include "codepages/japanese_encodings.h"
+#include "codepages/jis_forms.h"
 
 namespace {
 
@@ -48,8 +49,7 @@ Verdict not_implemented(Conversion& c, i32 location, const VEM_UC* text, const V
 // ---- Arithmetic --------------------------------------------------------------------------------
 
 // Converts exactly `length` bytes and answers the bytes written, or -1 when they do not fit.
-i32 transform(JapaneseConverter* convert, const u8* in, std::size_t length, u8* out,
-              std::size_t room) {
+i32 transform(auto convert, const u8* in, std::size_t length, u8* out, std::size_t room) {
   auto in_length = static_cast<i32>(length);
   auto out_length = static_cast<i32>(std::min(room, kLongestRun + 16));
   return convert(out, &out_length, in, &in_length) == 0 ? out_length : -1;
@@ -58,8 +58,7 @@ i32 transform(JapaneseConverter* convert, const u8* in, std::size_t length, u8* 
 // Converts the character of `first` bytes at c.in and as many of the pairs behind it as belong to
 // its run and fit, so that a run has one pair of shift sequences. The arithmetic does not tell how
 // far it came; the first character alone shows what the sequences take.
-Verdict transform_run(Conversion& c, JapaneseConverter* convert, std::size_t first,
-                      PairTest in_run = nullptr) {
+Verdict transform_run(Conversion& c, auto convert, std::size_t first, PairTest in_run = nullptr) {
   u8 alone[24];
   const i32 needed = transform(convert, c.in, first, alone, sizeof alone);
   if (needed < 0) return through_tables(c);
@@ -80,33 +79,10 @@ bool is_jis_pair_in_shift_jis(const u8* pair) {
   return is_shift_jis_pair(pair) && pair[0] <= 0xEF && pair[1] <= 0xFC;
 }
 
-struct JisForm {
-  std::u16string_view code_page;
-  JapaneseConverter* full;
-  JapaneseConverter* narrow;
-};
-constexpr JisForm kEscapeForm = {u"8200", nlsjcnv_sjis_to_jis_esc_str,
-                                 nlsjcnv_sjis_to_jis_esc_narrow_str};
-constexpr JisForm kDeviceForms[] = {
-    {u"8210", nlsjcnv_sjis_to_jis_fs_str, nlsjcnv_sjis_to_jis_fs_narrow_str},
-    {u"8211", nlsjcnv_sjis_to_jis_gs_str, nlsjcnv_sjis_to_jis_gs_narrow_str},
-};
-constexpr JisForm kPaddedForm = {u"", nlsjcnv_sjis_to_jis_pad_str,
-                                 nlsjcnv_sjis_to_jis_pad_narrow_str};
-
-const JisForm& jis_form_of(const VEM_UC* code_page) {
-  const std::u16string_view name(code_page, 4);
-  if (name == kEscapeForm.code_page) return kEscapeForm;
-  const auto* const form = std::ranges::find(kDeviceForms, name, &JisForm::code_page);
-  return form != std::end(kDeviceForms) ? *form : kPaddedForm;
-}
-
-Verdict rscpjsd__jis_sjis_dispatch(Conversion& c) {
-  return transform_run(c, jis_form_of(c.obj.outcode).full, 2, is_jis_pair_in_shift_jis);
-}
-
-Verdict rscpjsd2__jis_sjis_dispatch2(Conversion& c) {
-  return transform_run(c, jis_form_of(c.obj.outcode).narrow, 2, is_level_1_pair);
+Verdict transform_run_to_jis(Conversion& c, decltype(rscpjsd__jis_sjis_dispatch)* dispatch,
+                             PairTest in_run) {
+  const auto convert = [&](auto... buffers) { return dispatch(buffers..., c.obj.outcode); };
+  return transform_run(c, convert, 2, in_run);
 }
 
 // ---- From EUC ----------------------------------------------------------------------------------
@@ -125,8 +101,7 @@ Verdict from_euc(Conversion& c) {
   if (to == NLS_EUC) return c.copy_unchanged(2);
   if (to == NLS_JIS) {
     // The arithmetic knows the escapes only; the tables know every page's own shift sequences.
-    const JisForm* const form = &jis_form_of(c.obj.outcode);
-    if (form != &kEscapeForm && form != &kPaddedForm) return through_tables(c, 2);
+    if (shifts_for_devices(c.obj.outcode)) return through_tables(c, 2);
     return transform_run(c, nlsjcnv_euc_to_jis_str, 2, in_run);
   }
   if (to == NLS_shiftJIS || to == NLS_VEM16) {
@@ -202,7 +177,9 @@ Verdict from_shift_jis(Conversion& c) {
   if (to == NLS_EUC && is_jis_pair_in_shift_jis(c.in)) {
     return transform_run(c, nlsjcnv_sjis_to_euc_str, 2, is_jis_pair_in_shift_jis);
   }
-  if (to == NLS_JIS && is_jis_pair_in_shift_jis(c.in)) return rscpjsd__jis_sjis_dispatch(c);
+  if (to == NLS_JIS && is_jis_pair_in_shift_jis(c.in)) {
+    return transform_run_to_jis(c, rscpjsd__jis_sjis_dispatch, is_jis_pair_in_shift_jis);
+  }
   if (to == NLS_shiftJIS || to == NLS_AsianUni) return c.copy_unchanged(2);
   if (has_shift_jis_level_1(to) && is_level_1_pair(c.in)) return c.copy_unchanged(2);
   return is_device_kind(to) ? write_script_escape(c, 'J') : copy_or_tables(c);
@@ -245,7 +222,7 @@ Verdict from_chinese_or_korean(Conversion& c, u32 from) {
 Verdict convert_level_1_pair(Conversion& c) {
   const u32 to = c.obj.out_major;
   if (to == NLS_EUC) return transform_run(c, nlsjcnv_sjis_to_euc_dbcs, 2, is_level_1_pair);
-  if (to == NLS_JIS) return rscpjsd2__jis_sjis_dispatch2(c);
+  if (to == NLS_JIS) return transform_run_to_jis(c, rscpjsd2__jis_sjis_dispatch2, is_level_1_pair);
   if (to == NLS_shiftJIS || has_shift_jis_level_1(to)) return c.copy_unchanged(2);
   return is_device_kind(to) ? write_script_escape(c, 'J') : copy_or_tables(c);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <string_view>
 
 #include "text/ascii_and_ebcdic.h"
@@ -112,8 +113,8 @@ IconForm rscpicon_char_to_id(u32 value) {
     high = (index - kFirstWithSmallLetter) / kSmallLetters;
     low = (index - kFirstWithSmallLetter) % kSmallLetters + kDigitsAndCapitals;
   }
-  return {{kIconIntro >> 8, kIconIntro & 0xFF, 0, static_cast<u8>(kAlphabet[high]), 0,
-           static_cast<u8>(kAlphabet[low])},
+  return {{static_cast<u8>(icon_intro() >> 8), static_cast<u8>(icon_intro()), 0,
+           static_cast<u8>(kAlphabet[high]), 0, static_cast<u8>(kAlphabet[low])},
           6};
 }
 
@@ -136,9 +137,9 @@ IconWalk* rscpi2i__icon2_enum_init(IconWalk* walk, i32 state) {
 bool rscpi2n__icon2_enum_next(IconWalk* walk, u32* value, u8* intro0, u8* intro1, u8* intro2,
                               u8* first, u8* second) {
   if (!next_icon(walk, value, first, second)) return false;
-  *intro0 = 0xEF;
-  *intro1 = 0xA3;
-  *intro2 = 0xBD;
+  *intro0 = private_use_characters.icon2intro_utf8[0];
+  *intro1 = private_use_characters.icon2intro_utf8[1];
+  *intro2 = private_use_characters.icon2intro_utf8[2];
   return true;
 }
 
@@ -162,6 +163,8 @@ bool rscpisn__icon_seq_next(IconSequenceWalk* walk, u32* value, u8* output, i32 
   std::copy_n(walk->suffix, walk->suffix_length, output);
   return true;
 }
+
+void icon_abort() { std::abort(); }
 
 IconValueText icon_value_text(u8 first, u8 second) {
   IconValueText text{};

@@ -3,9 +3,9 @@
 // its two characters; inside the engine it is one value above the Unicode range.
 #pragma once
 
+#include "codepages/private_use_characters.h"
 #include "platform/types.h"
 
-constexpr VEM_UC kIconIntro = 0xF8FD;
 constexpr u32 kFirstIcon = 0x110100;
 constexpr u32 kIconCount = 62 * 62;
 
@@ -56,6 +56,9 @@ IconSequenceWalk* rscpisi__icon_seq_init(IconSequenceWalk* walk, i32 state, u16 
                                          const VEM_UC* suffix, i32 suffix_length);
 // Also false when the room is too small; the length is told in any case.
 bool rscpisn__icon_seq_next(IconSequenceWalk* walk, u32* value, u8* output, i32 room, i32* length);
+
+// Ends the process, for a caller that finds its icons in disorder.
+[[noreturn]] void icon_abort();
 
 // ---- Values as texts of six hexadecimal digits -------------------------------------------------
 

@@ -1,10 +1,8 @@
 #include "codepages/legacy_callers.h"
 
 #include <algorithm>
-#include <forward_list>
 #include <memory>
 #include <new>
-#include <string>
 #include <utility>
 
 #include "codepages/converter_cache.h"
@@ -16,12 +14,7 @@ namespace {
 constexpr const VEM_UC* kModule = u"rscpll";
 constexpr std::u16string_view kCallerKey = u"zopMDMPinc_";
 
-struct Partner {
-  std::u16string sid;
-  std::u16string destination;
-  std::u16string languages;
-};
-
+using Partner = LegacyPartner;
 struct Lists {
   std::forward_list<Partner> callers;  // the newest first
   std::forward_list<Partner> destinations;
@@ -59,20 +52,14 @@ void with_memory(const VEM_UC* what_failed, Work work) {
   }
 }
 
-const Partner* find(const std::forward_list<Partner>& list, std::u16string Partner::*field,
-                    std::u16string_view wanted) {
-  const auto found = std::ranges::find(list, wanted, field);
-  return found != list.end() ? &*found : nullptr;
-}
-
 void store_languages(std::u16string_view languages) {
-  CacheImage& image = *rscpgcb_get_ccc_buffer();
-  image.system_languages_length = static_cast<u16>(languages.size());
-  if (languages.empty()) return;
-  void* place;
-  if (rscpa07__alloc_cache07(languages.data(), 2 * image.system_languages_length,
-                             &image.system_languages_offset, &place) != 0) {
-    image.system_languages_length = 0;
+  if (languages.empty()) {
+    rscpgcb_get_ccc_buffer()->system_languages_length = 0;
+  } else if (const u32 offset = take_long_code_room(2 * languages.size(), 4, kModule, 74)) {
+    CacheImage& image = *rscpgcb_get_ccc_buffer();
+    std::ranges::copy(languages, image.at<VEM_UC>(offset));
+    image.system_languages_offset = offset;
+    image.system_languages_length = static_cast<u16>(languages.size());
   }
 }
 
@@ -97,7 +84,7 @@ void add_caller(const Partner& caller, std::u16string_view timestamp) {
   if (caller.sid.empty() || caller.destination.empty()) {
     complain(u"%s. sid(%d) or destination(%d) empty: omit.", kPrefix,
              static_cast<int>(caller.sid.size()), static_cast<int>(caller.destination.size()));
-  } else if (find(lists().callers, &Partner::sid, caller.sid)) {
+  } else if (std::ranges::count(lists().callers, caller.sid, &Partner::sid) != 0) {
     complain(u"%s. duplicate for sid `%s' with timestmp=`%s': omit!", kPrefix, caller.sid.c_str(),
              std::u16string(timestamp).c_str());
   } else {
@@ -132,13 +119,11 @@ constexpr const VEM_UC* kConsolidation = u"TCP0I/ZOPDES consolidation";
 
 std::u16string pairs_of(const Lists& entered) {
   std::u16string pairs;
-  std::forward_list<Partner> taken;
   const auto take = [&](const std::u16string& sid, const std::u16string& languages) {
     pairs += sid + u'\0' + languages + u'\0';
-    taken.push_front({sid});
   };
   for (const Partner& caller : entered.callers) {
-    if (const Partner* to = find(entered.destinations, &Partner::destination, caller.destination)) {
+    if (const Partner* to = rscpllfd__find_destination(entered.destinations, caller.destination)) {
       take(caller.sid, to->languages);
     } else {
       complain(u"%s. TCP0I: destination `%s' for `%s' not in ZOPDES: omit.", kConsolidation,
@@ -147,7 +132,7 @@ std::u16string pairs_of(const Lists& entered) {
   }
   for (const Partner& partner : entered.destinations) {
     if (partner.sid.empty()) continue;
-    if (find(taken, &Partner::sid, partner.sid)) {
+    if (rscpllsk__sid_known(pairs.data(), pairs.size(), partner.sid.c_str())) {
       complain(u"%s. ZOPDES: SID `%s' already picked up: omit.", kConsolidation,
                partner.sid.c_str());
     } else {
@@ -204,4 +189,21 @@ void rscpcir__consolidate_TCP0I_ZOPDES() {
   image.legacy_callers_offset = image.legacy_callers_length = 0;
   const std::unique_ptr<Lists> entered(std::exchange(pending, nullptr));
   if (entered) with_memory(u"realloc failed", [&] { store_pairs(pairs_of(*entered)); });
+}
+
+const LegacyPartner* rscpllfd__find_destination(const std::forward_list<LegacyPartner>& list,
+                                                std::u16string_view name) {
+  const auto found = std::ranges::find(list, name, &LegacyPartner::destination);
+  return found != list.end() ? &*found : nullptr;
+}
+
+const VEM_UC* languages_of_legacy_caller(const VEM_UC* pairs, u32 length, const VEM_UC* sid) {
+  for (std::u16string_view rest(pairs, length);;) {
+    const std::size_t sid_end = rest.find(u'\0');
+    if (sid_end == rest.npos) return nullptr;
+    const std::size_t pair_end = rest.find(u'\0', sid_end + 1);
+    if (pair_end == rest.npos) return nullptr;
+    if (rest.substr(0, sid_end) == sid) return &rest[sid_end + 1];
+    rest.remove_prefix(pair_end + 1);
+  }
 }

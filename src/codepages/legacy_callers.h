@@ -6,6 +6,9 @@
 // Running out of memory here is reported and ends the process.
 #pragma once
 
+#include <forward_list>
+#include <string>
+
 #include "platform/types.h"
 
 // All texts are padded with blanks.
@@ -33,3 +36,17 @@ void rscplldes__enter_ZOPDES(const DestinationRecord& record);
 // Stores the callers and destinations entered so far as the image's legacy caller list: for each
 // system its SID and its list of languages and code pages, both terminated. Then forgets them.
 void rscpcir__consolidate_TCP0I_ZOPDES();
+
+struct LegacyPartner {
+  std::u16string sid;
+  std::u16string destination;
+  std::u16string languages;
+};
+const LegacyPartner* rscpllfd__find_destination(const std::forward_list<LegacyPartner>& list,
+                                                std::u16string_view name);  // or null
+
+// The languages of a system out of a legacy caller list of so many units, or null.
+const VEM_UC* languages_of_legacy_caller(const VEM_UC* pairs, u32 length, const VEM_UC* sid);
+inline bool rscpllsk__sid_known(const VEM_UC* pairs, u32 length, const VEM_UC* sid) {
+  return languages_of_legacy_caller(pairs, length, sid) != nullptr;
+}

@@ -19,13 +19,13 @@ Verdict convert_pair(Conversion& c, bool (*is_pair)(const u8*)) {
 Verdict convert_utf16(Conversion& c, std::size_t length) {
   const auto unit_at = [&](std::size_t index) { return read_unit(c.in + 2 * index, true); };
   const auto encode = [&](u32 character, std::size_t bytes) {
-    return c.consume(bytes, verdict_of(c, rscpeu4__encode_u4(c, character)));
+    return c.consume(bytes, verdict_of(c, encode_character(c, character)));
   };
   const u32 unit = unit_at(0);
   if (is_high_surrogate(unit) && is_low_surrogate(unit_at(1))) {
     return encode(joined_surrogates(unit, unit_at(1)), 4);
   }
-  if (unit == kIconIntro && length == 6) {
+  if (unit == icon_intro() && length == 6) {
     const u32 icon = icon_of(unit_at(1), unit_at(2));
     return icon != 0 ? encode(icon, 6) : encode(unit, 2);
   }

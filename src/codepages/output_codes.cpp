@@ -1,17 +1,16 @@
 #include "codepages/output_codes.h"
 
 #include <algorithm>
+#include <span>
 
-#include "codepages/character_output.h"
 #include "codepages/code_page_queries.h"
 #include "codepages/converter_errors.h"
+#include "codepages/host_hooks.h"
 #include "codepages/icon_characters.h"
 #include "codepages/internal_characters.h"
 #include "text/utf8_units.h"
 
 namespace {
-
-constexpr u32 kShiftPairs = 10;
 
 // The bytes that a rule computes.
 class Code {
@@ -36,6 +35,7 @@ class Code {
   Code& surrogates(i32 value, bool big_endian) {
     return unit(high_surrogate(value), 2, big_endian).unit(low_surrogate(value), 2, big_endian);
   }
+  std::span<const u8> all() const { return {bytes_, length_}; }
   Verdict write(Conversion& c) const { return c.write(bytes_, length_); }
 
  private:
@@ -43,39 +43,18 @@ class Code {
   u32 length_ = 0;
 };
 
-Verdict rscpoic__out_icon_seq(Conversion& c, u32 character, u32 rule) {
+Code icon_code(u32 character, u32 rule) {
   const IconForm form = rscpicon_char_to_id(character);
   Code code;
   if (rule == kRuleUIcon8) {
-    code.utf8(kIconIntro, 3).byte(form.bytes[3]).byte(form.bytes[5]);
+    code.utf8(icon_intro(), 3).byte(form.bytes[3]).byte(form.bytes[5]);
   } else {
     const u32 width = rule == kRuleUIconh || rule == kRuleUIconl ? 2 : 4;
     for (u32 i = 0; i < form.length; i += 2) {
       code.unit(read_unit(form.bytes + i, true), width, rule == kRuleUIconh || rule == kRuleUIconH);
     }
   }
-  return code.write(c);
-}
-
-// Every shifted character closes its state, so that the output is complete wherever it ends. The
-// next one takes that shift back again: a run has one sequence before it and one behind it.
-Verdict write_shifted(Conversion& c, u32 pair_number, u32 value, u32 width) {
-  const ShiftPair& pair = c.image->shift_pairs[pair_number];
-  const u32 last = c.obj.iso2022.out_last_2022_used;
-  const bool continues = c.after_shift_back != nullptr && c.out == c.after_shift_back;
-  const u32 taken_back = continues ? c.image->shift_pairs[last - 1].back_length : 0;
-
-  Code code;
-  if (!continues || last != pair_number + 1) code.bytes(pair.start, pair.start_length);
-  code.unit(value, width, true).bytes(pair.back, pair.back_length);
-  c.out -= taken_back;
-  if (code.write(c) == Verdict::kFull) {
-    c.out += taken_back;
-    return Verdict::kFull;
-  }
-  c.obj.iso2022.out_last_2022_used = pair_number + 1;
-  c.after_shift_back = c.out;
-  return Verdict::kDone;
+  return code;
 }
 
 Verdict write_in_range(Conversion& c, u32 character, u32 index) {
@@ -107,7 +86,7 @@ Verdict write_by_rule(Conversion& c, u32 character, u32 rule, u32 attribute) {
     case kRuleRange:
       return write_in_range(c, character, attribute);
   }
-  if (rule >= kRuleUIconh && rule <= kRuleUIconL) return rscpoic__out_icon_seq(c, character, rule);
+  if (rule >= kRuleUIconh && rule <= kRuleUIconL) return icon_code(character, rule).write(c);
   if (rule - kRuleShiftedDouble < kShiftPairs) {
     return write_shifted(c, rule - kRuleShiftedDouble, attribute, 2);
   }
@@ -117,7 +96,47 @@ Verdict write_by_rule(Conversion& c, u32 character, u32 rule, u32 attribute) {
   return impossible_rule(c, rule);
 }
 
-Verdict rscpodp__out_drop(Conversion& c, u32 character, bool* missing) {
+u32 report(u32 code, i32 location, const VEM_UC* id, const VEM_UC* text,
+           std::u16string_view parameter1, std::u16string_view parameter2 = {}) {
+  return report_fault(kConverterModule, kTolerateAll,
+                      {code, location, id, text, parameter1, parameter2});
+}
+
+// A parameter that would show converted text is left out for a secret.
+FaultText unless_secret(const VEM_UC* format, u32 character, u32 more = 0) {
+  return FaultText(rscptd_thread_data()->hide_data ? u"" : format, character, more);
+}
+
+}  // namespace
+
+u32 hold_output_tables(rscpCObj_t& obj, HeldTables& tables) {
+  TracedCall trace(u"rscppos__prepare_out_side");
+  const u32 result = tables.hold(obj, HeldTables::kOutput);
+  return trace.leave(result == 0 && obj.out_no == 0 ? report_missing_parameter(172) : result);
+}
+
+// Every shifted character closes its state, so that the output is complete wherever it ends. The
+// next one takes that shift back again: a run has one sequence before it and one behind it.
+Verdict write_shifted(Conversion& c, u32 pair_number, u32 value, u32 width) {
+  const ShiftPair& pair = c.image->shift_pairs[pair_number];
+  const u32 last = c.obj.iso2022.out_last_2022_used;
+  const bool continues = c.after_shift_back != nullptr && c.out == c.after_shift_back;
+  const u32 taken_back = continues ? c.image->shift_pairs[last - 1].back_length : 0;
+
+  Code code;
+  if (!continues || last != pair_number + 1) code.bytes(pair.start, pair.start_length);
+  code.unit(value, width, true).bytes(pair.back, pair.back_length);
+  c.out -= taken_back;
+  if (code.write(c) == Verdict::kFull) {
+    c.out += taken_back;
+    return Verdict::kFull;
+  }
+  c.obj.iso2022.out_last_2022_used = pair_number + 1;
+  c.after_shift_back = c.out;
+  return Verdict::kDone;
+}
+
+Verdict drop_character(Conversion& c, u32 character, bool* missing) {
   switch (c.obj.on_drop) {
     case DROP_STOP:
       *missing = false;
@@ -134,26 +153,13 @@ Verdict rscpodp__out_drop(Conversion& c, u32 character, bool* missing) {
   }
 }
 
-u32 report(u32 code, i32 location, const VEM_UC* id, const VEM_UC* text,
-           std::u16string_view parameter1, std::u16string_view parameter2 = {}) {
-  return report_fault(kConverterModule, kTolerateAll,
-                      {code, location, id, text, parameter1, parameter2});
-}
-
-// A parameter that would show converted text is left out for a secret.
-FaultText unless_secret(const VEM_UC* format, u32 character, u32 more = 0) {
-  return FaultText(rscptd_thread_data()->hide_data ? u"" : format, character, more);
-}
-
-}  // namespace
-
 Verdict write_code(Conversion& c, u32 character, bool* missing) {
   *missing = true;
   const CacheImage& image = *c.image;
   if (character > image.max_enhanced_uchar) return Verdict::kNotConvertible;
   const T3Entry entry = output_entry(image, image.t2(c.obj.out_no), character);
   if (entry.is_rule()) {
-    if (entry.rule() == kRuleDrop) return rscpodp__out_drop(c, character, missing);
+    if (entry.rule() == kRuleDrop) return drop_character(c, character, missing);
     return write_by_rule(c, character, entry.rule(), entry.attribute());
   }
   const u32 length = entry.length();
@@ -163,7 +169,7 @@ Verdict write_code(Conversion& c, u32 character, bool* missing) {
   return c.write(bytes, length);
 }
 
-u32 rscpeu4__encode_u4(Conversion& c, u32 character) {
+u32 encode_character(Conversion& c, u32 character) {
   const u32 highest = c.image->max_enhanced_uchar;
   if (character > highest) {
     return report(RSCPENOCONV, 82, u"F40", u"character number out of range",
@@ -184,7 +190,7 @@ u32 rscpeu4__encode_u4(Conversion& c, u32 character) {
   }
   if (missing && c.obj.use_c_subst && character != c.obj.subst_code_U4) {
     c.obj.noof_subst++;  // Callers rely on: counted whether it succeeds or not
-    return rscpeu4__encode_u4(c, c.obj.subst_code_U4);
+    return encode_character(c, c.obj.subst_code_U4);
   }
   return report(RSCPENOCONV, 179, u"CPP", u"character not possible", {c.obj.outcode, 4},
                 unless_secret(u"&%08lx&", character));
@@ -193,7 +199,7 @@ u32 rscpeu4__encode_u4(Conversion& c, u32 character) {
 u32 encode_internal_number(Conversion& c, u16 vemchar) {
   const u32 character = c.image->character_of_number(vemchar);
   if (character == 0) return report_number_without_character(vemchar);
-  return rscpeu4__encode_u4(c, character);
+  return encode_character(c, character);
 }
 
 Verdict verdict_of(Conversion& c, u32 result) {
@@ -203,14 +209,20 @@ Verdict verdict_of(Conversion& c, u32 result) {
 
 Verdict write_substitute(Conversion& c) {
   const u32 substitute = c.obj.subst_code_U4;
-  if (c.image != nullptr) return c.counted(verdict_of(c, rscpeu4__encode_u4(c, substitute)));
+  if (c.image != nullptr) return c.counted(verdict_of(c, encode_character(c, substitute)));
 
   HeldTables tables;
-  if (const u32 result = rscppos__prepare_out_side(&c.obj, tables)) return c.fail(result);
+  if (const u32 result = hold_output_tables(c.obj, tables)) return c.fail(result);
   c.image = tables.image();
   const Verdict verdict = write_substitute(c);
   c.image = nullptr;
   return verdict;
+}
+
+void rscpoic__out_icon_seq(u32 character, u32 rule, u16, u8** out, u8* out_end, bool* full) {
+  const Code code = icon_code(character, rule);
+  *full = out_end - *out < std::ssize(code.all());
+  if (!*full) *out = std::ranges::copy(code.all(), *out).out;
 }
 
 RangeOutcome rscpore__out_range(const RangeRule& range, u32 character, u8* out, u32* length,

@@ -4,6 +4,12 @@
 #pragma once
 
 #include "codepages/conversion_methods.h"
+#include "codepages/held_tables.h"
+
+constexpr u32 kShiftPairs = 10;
+
+// Holds the object's output tables, after looking them up if they are missing or stale.
+u32 hold_output_tables(rscpCObj_t& obj, HeldTables& tables);
 
 // The entry of a character up to the image's highest; a rule for its whole block counts as its own.
 inline T3Entry output_entry(const CacheImage& image, const T2Entry* root, u32 character) {
@@ -34,14 +40,24 @@ Verdict write_code(Conversion& c, u32 character, bool* missing);
 
 // The same with the substitute for a missing character, if the object asks for it, and with
 // reports. Answers 0, 32 or 2048.
-u32 rscpeu4__encode_u4(Conversion& c, u32 character);
+u32 encode_character(Conversion& c, u32 character);
 u32 encode_internal_number(Conversion& c, u16 vemchar);
+
+// Two of write_code's cases: the drop policy, and a code of `width` bytes inside a shift pair.
+Verdict drop_character(Conversion& c, u32 character, bool* missing);
+Verdict write_shifted(Conversion& c, u32 pair_number, u32 value, u32 width);
 
 // Such a result as a verdict.
 Verdict verdict_of(Conversion& c, u32 result);
 
 // Writes and counts the substitute. Also serves the methods that hold no image.
 Verdict write_substitute(Conversion& c);
+
+// ---- Rules that need no object -----------------------------------------------------------------
+
+// An icon by one of the rules kRuleUIconh to kRuleUIconL. With *full nothing is written.
+void rscpoic__out_icon_seq(u32 character, u32 rule, u16 attribute, u8** out, u8* out_end,
+                           bool* full);
 
 enum RangeOutcome : u32 { kInRange, kRangeNoRoom, kBelowRange, kAboveRange, kBadRangeLength };
 RangeOutcome rscpore__out_range(const RangeRule& range, u32 character, u8* out, u32* length,

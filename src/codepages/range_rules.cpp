@@ -5,6 +5,7 @@
 #include "codepages/character_walks.h"
 #include "codepages/converter_cache.h"
 #include "codepages/hex_digits.h"
+#include "text/fields.h"
 
 namespace {
 
@@ -40,65 +41,67 @@ bool same_texts(const RangeRule& a, const RangeRule& b) {
          std::ranges::equal(a.attr1, b.attr1) && std::ranges::equal(a.attr2, b.attr2);
 }
 
-MultiByteWalk walk_over(const RangeRule& rule) {
-  u8 start[4], minimum[4], maximum[4];
-  std::ranges::transform(rule.positions, start, &RangeRule::Position::byteOf1);
-  std::ranges::transform(rule.positions, minimum, &RangeRule::Position::minV);
-  std::ranges::transform(rule.positions, maximum, &RangeRule::Position::maxV);
-  return rscpimi__iter_mb_init(rule.first, rule.last, static_cast<int>(rule.seqLg), start, minimum,
-                               maximum);
-}
-
 }  // namespace
 
-RangeRule rscpdlrr__parse_range_rule(const RuleAttributes& attributes) {
-  RangeRule rule{.kind = {u'6', u'8'}};
-  std::u16string_view range = attributes.first(), limits = attributes.second();
-  std::ranges::fill(std::ranges::copy(range, rule.attr1).out, std::end(rule.attr1), u' ');
-  std::ranges::fill(std::ranges::copy(limits, rule.attr2).out, std::end(rule.attr2), u' ');
-  rule.attr1_length = static_cast<u8>(range.size());
-  rule.attr2_length = static_cast<u8>(limits.size());
-
-  rule.first = take_character(&range);
-  rule.last = take_character(&range);
-  while (rule.seqLg < std::size(rule.positions) && !range.empty() && range[0] != u' ')
-    rule.positions[rule.seqLg++].byteOf1 = take_byte(&range);
-  const std::span positions(rule.positions, rule.seqLg);
-  for (RangeRule::Position& position : positions) position.minV = take_byte(&limits);
+CodeRange rscpdlrr__parse_range_rule(const VEM_UC* attr1, u32 length1, const VEM_UC* attr2,
+                                     u32 length2) {
+  std::u16string_view text(attr1, length1), limits(attr2, length2);
+  CodeRange range{};
+  range.first = take_character(&text);
+  range.last = take_character(&text);
+  while (range.length < std::size(range.first_code) && !text.empty() && text[0] != u' ')
+    range.first_code[range.length++] = take_byte(&text);
+  for (u32 i = 0; i < range.length; ++i) range.minimum[i] = take_byte(&limits);
   skip_separator(&limits);
-  for (RangeRule::Position& position : positions) position.maxV = take_byte(&limits);
-  derive_weights(rule);
-  return rule;
+  for (u32 i = 0; i < range.length; ++i) range.maximum[i] = take_byte(&limits);
+  return range;
 }
 
-u32 rscpdlri__register_rule_info(const RangeRule& rule, u32* index) {
+i32 rscpdlri__register_rule_info(const VEM_UC* attr1, u32 length1, const VEM_UC* attr2, u32 length2,
+                                 u32 first, u32 last, u32 code_length, const u8* first_code,
+                                 const u8* minimum, const u8* maximum) {
+  RangeRule rule{.kind = {u'6', u'8'}, .first = first, .last = last};
+  rule.attr1_length = std::min<u32>(length1, std::size(rule.attr1));
+  rule.attr2_length = std::min<u32>(length2, std::size(rule.attr2));
+  rscpMemToField(rule.attr1, std::size(rule.attr1), attr1, rule.attr1_length);
+  rscpMemToField(rule.attr2, std::size(rule.attr2), attr2, rule.attr2_length);
+  rule.seqLg = std::min<u32>(code_length, std::size(rule.positions));
+  for (u32 i = 0; i < rule.seqLg; ++i) rule.positions[i] = {first_code[i], minimum[i], maximum[i]};
+  derive_weights(rule);
+
   CacheImage& image = *rscpgcb_get_ccc_buffer();
-  for (*index = 0; *index < image.ruleInfo_count; ++*index)
-    if (same_texts(image.range_rules[*index], rule)) return 0;
-  if (*index == CacheImage::kMaxRangeRules) {
-    return report_fault(u"rscpdl", kTolerateAll,
-                        {RSCPETOOLONG, 54, u"CP6", u"Too many distinct range rules",
-                         FaultText(u"More than %d distinct range rules", *index)});
+  for (i32 index = 0; index < image.ruleInfo_count; ++index)
+    if (same_texts(image.range_rules[index], rule)) return index;
+  if (image.ruleInfo_count == CacheImage::kMaxRangeRules) {
+    report_fault(u"rscpdl", kTolerateAll,
+                 {RSCPETOOLONG, 54, u"CP6", u"Too many distinct range rules",
+                  FaultText(u"More than %d distinct range rules", CacheImage::kMaxRangeRules)});
+    return -1;
   }
-  image.range_rules[image.ruleInfo_count++] = rule;
-  return 0;
+  image.range_rules[image.ruleInfo_count] = rule;
+  return image.ruleInfo_count++;
 }
 
 u32 enter_range_rule(TableLoad& load, const RuleAttributes& attributes, EntryMode mode) {
-  const RangeRule rule = rscpdlrr__parse_range_rule(attributes);
-  u32 index;
-  if (const u32 result = rscpdlri__register_rule_info(rule, &index)) return result;
-  const bool as_rule = rule.last - rule.first >= kMostExplicitCodes;
-  if (as_rule && load.is_output())
-    return enter_output_rule_for_range(load, rule.first, rule.last, kRuleRange, index);
+  const std::u16string_view text = attributes.first(), limits = attributes.second();
+  const auto [first, last, length, first_code, minimum, maximum] =
+      rscpdlrr__parse_range_rule(text.data(), text.size(), limits.data(), limits.size());
+  const i32 index =
+      rscpdlri__register_rule_info(text.data(), text.size(), limits.data(), limits.size(), first,
+                                   last, length, first_code, minimum, maximum);
+  if (index < 0) return RSCPETOOLONG;
 
-  MultiByteWalk walk = walk_over(rule);
+  const bool as_rule = last - first >= kMostExplicitCodes;
+  if (as_rule && load.is_output())
+    return enter_output_rule_for_range(load, first, last, kRuleRange, index);
+
+  MultiByteWalk walk =
+      rscpimi__iter_mb_init(first, last, static_cast<int>(length), first_code, minimum, maximum);
   u8 code[4];
   for (u32 character; rscpimn__iter_mb_next(&walk, &character, code);) {
-    const u32 answer = as_rule
-                           ? rscpeir__enter_in_rule(load.input, kTable, load.copy, kRuleRange,
-                                                    index, rule.seqLg, code, mode, true, kNoGroup)
-                           : load.enter_code(kTable, character, rule.seqLg, code, kKeepFirst);
+    const u32 answer = as_rule ? rscpeir__enter_in_rule(load.input, kTable, load.copy, kRuleRange,
+                                                        index, length, code, mode, true, kNoGroup)
+                               : load.enter_code(kTable, character, length, code, kKeepFirst);
     if (const u32 result = load.tally(answer)) return result;
   }
   return 0;

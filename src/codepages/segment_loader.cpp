@@ -47,14 +47,17 @@ u32 load_build_list(TableLoad& load, std::span<const BuildEntry> list, i32 depth
   const BuildEntry* storage[kMostBuildEntries];
   const std::span entries(storage, list.size());
   std::ranges::transform(list, entries.begin(), [](const BuildEntry& entry) { return &entry; });
-  std::ranges::sort(entries, {}, [](const BuildEntry* one) { return std::pair(one->order, one); });
+  std::ranges::sort(entries, [](const BuildEntry* a, const BuildEntry* b) {
+    const i32 difference = rscpdlc2__compare_build_order(a, b);
+    return difference != 0 ? difference < 0 : a < b;
+  });
 
   for (const BuildEntry* entry : entries) {
     const bool replaces = load.is_output() ? entry->replaces_output : entry->replaces_input;
-    const u32 result = rscpdlgs__get_segment_recursively(
-        load, entry->name,
-        entry->control_codes ? SegmentClass::kControlCodes : SegmentClass::kOrdinary,
-        replaces ? kReplace : kKeepFirst, depth - 1);
+    const u32 result =
+        load_segment(load, entry->name,
+                     entry->control_codes ? SegmentClass::kControlCodes : SegmentClass::kOrdinary,
+                     replaces ? kReplace : kKeepFirst, depth - 1);
     if (result != 0) return result;
   }
   return too_many;
@@ -85,8 +88,8 @@ u32 report_depth_spent(const TableLoad& load) {
        FaultText(u"%.4s&%d&", load.row->code_page, kInclusionDepth)});
 }
 
-u32 rscpdlgs__get_segment_recursively(TableLoad& load, std::string_view name,
-                                      SegmentClass segment_class, EntryMode mode, i32 depth) {
+u32 load_segment(TableLoad& load, std::string_view name, SegmentClass segment_class, EntryMode mode,
+                 i32 depth) {
   const Segment* const segment = load.find_segment(name);
   if (segment == nullptr) return report_missing_segment(name);
   rscptd_thread_data()->loader_mark = true;
@@ -94,11 +97,11 @@ u32 rscpdlgs__get_segment_recursively(TableLoad& load, std::string_view name,
   switch (segment->kind) {
     case SegmentKind::kMapping:
       if (!takes_class(load, segment_class)) return 0;
-      return rscpdlms__enter_mapping_segment(load, *segment, mode);
+      return load_mapping(load, *segment, mode);
     case SegmentKind::kRule:
       if (!takes_class(load, segment_class)) return 0;
       count_records(kTCPSRULE);
-      return rscpdlrs__enter_rule_segment(load, segment->rule, mode);
+      return load_rule(load, segment->rule.kind, RuleAttributes(segment->rule), mode);
     case SegmentKind::kBuildList:
       return load_build_list(load, segment->build_list, depth);
     default:
@@ -108,7 +111,7 @@ u32 rscpdlgs__get_segment_recursively(TableLoad& load, std::string_view name,
   }
 }
 
-u32 rscpdlms__enter_mapping_segment(TableLoad& load, const Segment& segment, EntryMode mode) {
+u32 load_mapping(TableLoad& load, const Segment& segment, EntryMode mode) {
   MappingCursor cursor(segment.mapping);
   for (MappingPoint point; cursor.next(&point);) {
     const bool is_long = point.length > 4;

@@ -69,15 +69,15 @@ class SegmentLoader : public testing::Test, public TestHost {
   void with_own_characters() { in.kind = 9, out.kind = 25; }
 
   static u32 load(TableLoad& side, std::string_view name) {
-    return rscpdlgs__get_segment_recursively(side, name, SegmentClass::kTop, kKeepFirst, 9);
+    return load_segment(side, name, SegmentClass::kTop, kKeepFirst, 9);
   }
   void load_both(std::string_view name) {
     ASSERT_EQ(load(in, name), 0u);
     ASSERT_EQ(load(out, name), 0u);
   }
   void load_both(const SegmentRule& rule) {
-    ASSERT_EQ(rscpdlrs__enter_rule_segment(in, rule, kReplace), 0u);
-    ASSERT_EQ(rscpdlrs__enter_rule_segment(out, rule, kReplace), 0u);
+    ASSERT_EQ(load_rule(in, rule.kind, RuleAttributes(rule), kReplace), 0u);
+    ASSERT_EQ(load_rule(out, rule.kind, RuleAttributes(rule), kReplace), 0u);
   }
 
   T1Entry read(std::string_view code) { return input_entry(in.input, code); }
@@ -206,8 +206,15 @@ TEST_F(SegmentLoader, ALongRangeIsARuleAndAShortOneCodes) {
 }
 
 TEST_F(SegmentLoader, ARangeCountsItsCodesLikeAnOdometer) {
-  RangeRule rule =
-      rscpdlrr__parse_range_rule(RuleAttributes({68, "10000,10FFFF90308130", "81308130,FE39FE39"}));
+  VEM_UC text[] = u"10000,10FFFF90308130";
+  const VEM_UC limits[] = u"81308130,FE39FE39";
+  const CodeRange range = rscpdlrr__parse_range_rule(text, 20, limits, 17);
+  const auto index = [&] {
+    return rscpdlri__register_rule_info(text, 20, limits, 17, range.first, range.last, range.length,
+                                        range.first_code, range.minimum, range.maximum);
+  };
+  ASSERT_EQ(index(), 0);
+  const RangeRule& rule = image().range_rules[0];
   EXPECT_EQ(rule.last, 0x10FFFFu);
   ASSERT_EQ(rule.seqLg, 4u);
   u32 character = rule.uidFirst;
@@ -216,10 +223,9 @@ TEST_F(SegmentLoader, ARangeCountsItsCodesLikeAnOdometer) {
     character += (last_code[i] - rule.positions[i].minV) * rule.positions[i].weight;
   EXPECT_EQ(character, 0x10FFFFu);
 
-  u32 index;
-  for (int i = 0; i < 16; ++i, ++rule.attr1[0])
-    EXPECT_EQ(rscpdlri__register_rule_info(rule, &index), 0u);
-  EXPECT_EQ(rscpdlri__register_rule_info(rule, &index), RSCPETOOLONG);
+  for (int i = 0; i < 16; ++i, ++text[0]) EXPECT_EQ(index(), i);
+  EXPECT_EQ(index(), -1);
+  EXPECT_EQ(first_error_code(rscpges_get_error_stack()), RSCPETOOLONG);
 }
 
 TEST_F(SegmentLoader, DroppedCharactersAreMarkedOnTheOutputSide) {
@@ -266,7 +272,7 @@ TEST_F(SegmentLoader, AFaultyShiftRuleFailsTheLoad) {
       {{58, "TOOLONG,0E,0F", ""}, "STRT-BACK-rule: segment name too long"},
       {{58, "GONE,0E,0F", ""}, "in segment \"GONE \"not in F5 memory"}};
   for (const auto& [rule, text] : cases) {
-    EXPECT_EQ(rscpdlrs__enter_rule_segment(in, rule, kKeepFirst), RSCPENOCONV);
+    EXPECT_EQ(load_rule(in, rule.kind, RuleAttributes(rule), kKeepFirst), RSCPENOCONV);
     EXPECT_EQ(last_error(), text);
   }
   EXPECT_EQ(row.flags, 0u);

@@ -45,15 +45,16 @@ i32 find_pair(const ShiftPair& pair) {
 
 bool uses_pair(const CatalogueRow& row, u32 pair) { return (row.flags >> pair & 1) != 0; }
 
-u32 enter_switches_in_state(const TableLoad& load, i32 state, EntryMode mode) {
+u32 enter_switches_in_state(const CatalogueRow& row, T1Entry* input, i32 state, EntryMode mode,
+                            CopyMode copy) {
   const auto enter = [&](u32 length, const u8* bytes, u32 new_state) -> u32 {
     if (length == 0) return 0;
-    return rscpeir__enter_in_rule(load.input, kTable, load.copy, kRuleSwitchState, new_state,
-                                  length, bytes, mode, false, state);
+    return rscpeir__enter_in_rule(input, kTable, copy, kRuleSwitchState, new_state, length, bytes,
+                                  mode, false, state);
   };
   const CacheImage& image = *rscpgcb_get_ccc_buffer();
   for (u32 number = 0; number < image.noof_iso2022_pairs; ++number) {
-    if (!uses_pair(*load.row, number)) continue;
+    if (!uses_pair(row, number)) continue;
     const ShiftPair& pair = image.shift_pairs[number];
     if (const u32 result = enter(pair.start_length, pair.start, number + 1)) return result;
     if (const u32 result = enter(pair.back_length, pair.back, 0)) return result;
@@ -97,8 +98,7 @@ u32 enter_point(TableLoad& load, const MappingPoint& point, u32 pair, EntryMode 
 
 }  // namespace
 
-u32 rscpdlsb__parse_strt_back_rule(const VEM_UC* code_page, const RuleAttributes& attributes,
-                                   ShiftRule* rule) {
+u32 parse_shift_rule(const VEM_UC* code_page, const RuleAttributes& attributes, ShiftRule* rule) {
   *rule = {};
   std::u16string_view text = attributes.joined();
   const std::u16string_view name = take_word(&text);
@@ -131,23 +131,21 @@ u32 rscpdlsb__parse_strt_back_rule(const VEM_UC* code_page, const RuleAttributes
   return result;
 }
 
-u32 rscpdlsp__shift_pair_of_rule(const VEM_UC* code_page, const RuleAttributes& attributes,
-                                 ShiftRule* rule, u32* pair) {
-  if (const u32 result = rscpdlsb__parse_strt_back_rule(code_page, attributes, rule)) return result;
-  const ShiftPair& sequences = rule->pair;
-  if (find_pair(sequences) < 0) {
-    const u32 result = rscpess_enter_shift_sequence(sequences.start_length, sequences.start,
-                                                    sequences.back_length, sequences.back);
+u32 number_shift_pair(const ShiftPair& pair, u32* number) {
+  if (find_pair(pair) < 0) {
+    const u32 result =
+        rscpess_enter_shift_sequence(pair.start_length, pair.start, pair.back_length, pair.back);
     if (result != 0) return result;
   }
-  *pair = find_pair(sequences);
+  *number = find_pair(pair);
   return 0;
 }
 
-u32 rscpdl2s__enter_2022_switch_rules(const TableLoad& load, EntryMode mode) {
+u32 rscpdl2s__enter_2022_switch_rules(const CatalogueRow* row, T1Entry* input, EntryMode mode,
+                                      CopyMode copy) {
   for (i32 state = 0; state <= rscpgcb_get_ccc_buffer()->noof_iso2022_pairs; ++state) {
-    if (state != 0 && !uses_pair(*load.row, state - 1)) continue;
-    if (const u32 result = enter_switches_in_state(load, state, mode)) return result;
+    if (state != 0 && !uses_pair(*row, state - 1)) continue;
+    if (const u32 result = enter_switches_in_state(*row, input, state, mode, copy)) return result;
   }
   return 0;
 }
@@ -155,9 +153,8 @@ u32 rscpdl2s__enter_2022_switch_rules(const TableLoad& load, EntryMode mode) {
 u32 enter_shift_rule(TableLoad& load, const RuleAttributes& attributes, EntryMode mode) {
   ShiftRule rule;
   u32 pair;
-  if (const u32 result =
-          rscpdlsp__shift_pair_of_rule(load.row->code_page, attributes, &rule, &pair))
-    return result;
+  if (const u32 result = parse_shift_rule(load.row->code_page, attributes, &rule)) return result;
+  if (const u32 result = number_shift_pair(rule.pair, &pair)) return result;
   const std::string_view name(rule.segment, kSegmentNameLength);
   const Segment* const segment = load.find_segment(name);
   if (segment == nullptr || segment->kind != SegmentKind::kMapping)
@@ -177,5 +174,7 @@ u32 enter_shift_rule(TableLoad& load, const RuleAttributes& attributes, EntryMod
     if (!unshift(rule, point)) continue;
     if (const u32 result = enter_point(load, point, pair, mode)) return result;
   }
-  return load.is_output() ? 0 : rscpdl2s__enter_2022_switch_rules(load, mode);
+  return load.is_output()
+             ? 0
+             : rscpdl2s__enter_2022_switch_rules(load.row, load.input, mode, load.copy);
 }

@@ -14,14 +14,13 @@ struct ShiftRule {
 
 // From a text like "SJ1,unsj,1B2442,1B284A": the segment, the start and the back sequence.
 // RSCPENOCONV when it is faulty.
-u32 rscpdlsb__parse_strt_back_rule(const VEM_UC* code_page, const RuleAttributes& attributes,
-                                   ShiftRule* rule);
+u32 parse_shift_rule(const VEM_UC* code_page, const RuleAttributes& attributes, ShiftRule* rule);
 
-// The number of the rule's pair, which is entered into the image if it is new.
-u32 rscpdlsp__shift_pair_of_rule(const VEM_UC* code_page, const RuleAttributes& attributes,
-                                 ShiftRule* rule, u32* pair);
+// The number of a pair, which is entered into the image if it is new.
+u32 number_shift_pair(const ShiftPair& pair, u32* number);
 
 // Makes all sequences of the page's pairs known in each of its states.
-u32 rscpdl2s__enter_2022_switch_rules(const TableLoad& load, EntryMode mode);
+u32 rscpdl2s__enter_2022_switch_rules(const CatalogueRow* row, T1Entry* input, EntryMode mode,
+                                      CopyMode copy);
 
 u32 enter_shift_rule(TableLoad& load, const RuleAttributes& attributes, EntryMode mode);

@@ -20,7 +20,7 @@ enum LoadMask : u32 {
 struct TableLoad {
   u32 kind;
   CatalogueRow* row;
-  T1Entry* input;  // the root of the kind's side; the other is null
+  T1Entry* input;  // only the root of the kind's side is used
   T2Entry* output;
   u32 mask;
   CopyMode copy;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 #include "codepages/convert_tables.h"
@@ -29,7 +30,7 @@ CacheImage& image() { return *rscpgcb_get_ccc_buffer(); }
 // Without marks, all that was taken since the save point is known to be the build's own.
 bool is_own(u32 number, u32 table_size) {
   if (marks == nullptr) return number * table_size >= saved.end_t1;
-  return number < mark_count && marks[number] != 0;
+  return is_marked(number);
 }
 
 u32 marked(u32 number) {
@@ -49,6 +50,24 @@ u32 take_block() {
   image().end_t1 += kT1Size;
   return image().end_t1 - kT1Size;
 }
+
+u32 t2_size() {
+  const u32 blocks = (image().max_enhanced_uchar + kT3Characters - 1) / kT3Characters;
+  return (blocks * 4 + 7) & ~7u;
+}
+
+u32 take_t2() {
+  if (!has_room(t2_size())) return 0;
+  ++image().noof_t2;
+  return image().first_t2 -= t2_size();
+}
+
+u32 give_up_build(u32 mask) {
+  rscpcar__cache_alloc_rollback(true, nullptr);
+  return report_image_full(kModule, 8, mask);
+}
+
+}  // namespace
 
 u32 take_t1() {
   const u32 number = take_block() / kT1Size;
@@ -70,24 +89,6 @@ u32 take_t3() {
   ++cache.noof_t3;
   return number;
 }
-
-u32 t2_size() {
-  const u32 blocks = (image().max_enhanced_uchar + kT3Characters - 1) / kT3Characters;
-  return (blocks * 4 + 7) & ~7u;
-}
-
-u32 take_t2() {
-  if (!has_room(t2_size())) return 0;
-  ++image().noof_t2;
-  return image().first_t2 -= t2_size();
-}
-
-u32 give_up_build(u32 mask) {
-  rscpcar__cache_alloc_rollback(true, nullptr);
-  return report_image_full(kModule, 8, mask);
-}
-
-}  // namespace
 
 void take_save_point() {
   const CacheImage& cache = image();
@@ -163,6 +164,11 @@ u32 report_image_full(const VEM_UC* module, i32 location, u32 mask) {
                        FaultText(u"cachesize&%ld&?&", image().length)});
 }
 
+void end_process_over_tables(const char* message) {
+  std::fprintf(stderr, "%s\n", message);
+  std::abort();
+}
+
 u32 rscprrr__room_for_row(u32 mask) {
   const CacheImage& cache = image();
   if (CacheImage::kFirstRow + cache.rows().size_bytes() + sizeof(CatalogueRow) <= cache.first_t2)
@@ -182,6 +188,8 @@ void rscpmla__alloc_marks(u16 count) {
 void rscpmls__set_mark(u16 number) {
   if (number < mark_count) marks[number] = 1;
 }
+
+bool is_marked(u32 number) { return number < mark_count && marks[number] != 0; }
 
 void rscpmlf__free_marks() {
   if (marks != nullptr) rscpHooks.free(0, marks, kFreeMark, -1);

@@ -60,7 +60,7 @@ void convert_quickly(Conversion& c) {
 }
 
 Verdict encode(Conversion& c, u32 character, std::size_t length) {
-  return c.consume(length, verdict_of(c, rscpeu4__encode_u4(c, character)));
+  return c.consume(length, verdict_of(c, encode_character(c, character)));
 }
 
 [[gnu::noinline]] Verdict convert_one(Conversion& c, bool big_endian, Checks checks) {
@@ -72,7 +72,8 @@ Verdict encode(Conversion& c, u32 character, std::size_t length) {
   if (is_high_surrogate(unit)) {
     if (c.rest() < 4) return Verdict::kPartial;
     if (!is_low_surrogate(unit_at(1))) return encode(c, unit, 2);
-    if (own_characters && unit >= kFirstPrivateHighSurrogate) return rscpmcl__mb_char_loop(c, 2);
+    if (own_characters && unit >= kFirstPrivateHighSurrogate)
+      return rscpmcl__mb_char_loop(c, c.obj.in_no, 2);
     return encode(c, joined_surrogates(unit, unit_at(1)), 4);
   }
   const bool refuses_controls =
@@ -80,11 +81,11 @@ Verdict encode(Conversion& c, u32 character, std::size_t length) {
   if (refuses_controls && is_control_code(unit)) return replace_keeping_width(c, 2);
   if (!own_characters || !is_private_use(unit)) return encode(c, unit, 2);
 
-  if (unit == kIconIntro && c.rest() >= 6 && unit_at(1) <= 0xFF && unit_at(2) <= 0xFF) {
+  if (unit == icon_intro() && c.rest() >= 6 && unit_at(1) <= 0xFF && unit_at(2) <= 0xFF) {
     const u32 icon = icon_of(unit_at(1), unit_at(2));
     return icon != 0 ? encode(c, icon, 6) : encode(c, unit, 2);
   }
-  return rscpmcl__mb_char_loop(c, 2);
+  return rscpmcl__mb_char_loop(c, c.obj.in_no, 2);
 }
 
 template <bool big_endian, Checks checks>

@@ -19,8 +19,8 @@ struct AsciiRun {
 // The ASCII units at the start of a text, as far as one block shows them. The block lies at a
 // multiple of its size, so it never reaches into another page of memory, and it does no harm that
 // it may begin before the text or go on behind it. Sanitizers cannot know that.
-[[gnu::no_sanitize("address", "thread")]] inline AsciiRun ascii_run(const VEM_UC* text,
-                                                                    VEM_UC stop) {
+__attribute__((no_sanitize("address", "thread"))) inline AsciiRun ascii_run(const VEM_UC* text,
+                                                                            VEM_UC stop) {
   using Units [[gnu::vector_size(16), gnu::may_alias]] = u16;
   using Bytes [[gnu::vector_size(8)]] = u8;
   const auto address = reinterpret_cast<std::uintptr_t>(text);

@@ -8,8 +8,8 @@
 // had. Of a path with backslashes its root counts: a drive, or the server and share.
 i32 NTDiskFreeKB(const VEM_UC* path, u32* kilobytes);
 
-// 0 when the path is a directory, which is then copied with every '/' turned into '\'; 1 when it is
-// a file, 2 when there is no such thing or it cannot be examined.
+// 0 when the path is a directory, which is then copied; 1 when it is a file, 2 when there is no
+// such thing or it cannot be examined. Callers rely on: the copy has '\' for every '/'.
 i32 NTCheckDirectory(const VEM_UC* path, VEM_UC* copy);
 
 // A file name of at most 13 units that the current directory does not hold yet. Without a buffer it

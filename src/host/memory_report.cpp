@@ -78,6 +78,7 @@ void NTMemDumpSystem(std::FILE* stream) try {
   NTPerfFigures figures[4];
   NTPdhGetTaskManager(figures);
   const NTPerfFigures& totals = figures[0];
+  // Callers rely on: this spelling.
   fprintfU16(stream, u"\nNT Task Manager Informations\n%s", kLine);
   print_figures(stream, u"%-25.25s : %8d\n",
                 {{u"Total Handles", totals.third},

@@ -16,7 +16,7 @@ void NTFreeArgv();
 // and for an empty list, else 0 and a message to standard error.
 i32 NTSetProcessCpu(u32 process, const VEM_UC* processors);
 // Gives way to other processes ("Low"), or goes before them ("High"); any other name is the normal
-// priority. Answers like NTSetProcessCpu, but 0 without a name.
+// priority. Answers like NTSetProcessCpu. Callers rely on: no name is a failure here.
 i32 NTSetProcessPrio(u32 process, const VEM_UC* priority);
 double NTGetProcessCpuTime(u32 process);  // in microseconds; -1 when it cannot be had
 

@@ -8,11 +8,13 @@
 inline void RslgWriteEntry(i32 /*kind*/, const VEM_UC* /*message_id*/, const void* /*record*/) {}
 inline void RslgWriteData(const void* /*data*/, u32 /*length*/) {}
 
-// The local time as 16 digits without a terminator: year, month, day, hour, minute, second, "00".
+// The local time as 16 digits without a terminator: year, month, day, hour, minute, second.
+// Callers rely on: the last two are always "00".
 void RslgTimeStamp(VEM_UC* stamp);
 
 // The name of a source file in a text like u"@(#) $Id: //src/rslg0.c#1": 8 units padded with
-// blanks in a text of the calling thread, or the rest of the given text when it is longer.
+// blanks in a text of the calling thread.
+// Callers rely on: a longer name is not cut; the answer is then the rest of the given text.
 const VEM_UC* RslgModuleName(const VEM_UC* identification);
 
 // ---- Statistics ------------------------------------------------------------------------------

@@ -26,7 +26,7 @@ i32 NTGetOpt(i32 count, char** arguments, const char* options) {
 
   const char* const option = arguments[state.next_argument] + state.position;
   const char* const rest = option + 1;
-  const auto next_argument = [&state] {
+  const auto next_argument = [&] {
     ++state.next_argument;
     state.position = 0;
   };

@@ -7,7 +7,12 @@
 
 u32 look_up_tcp09(VEM_UC language, const VEM_UC* code_page, u32 tolerated);  // RSCPENOOBJ
 
+// UMGLANGCP and UMGLNOCP would change the languages of a migration. They do nothing and answer 0.
+inline u32 read_migration_code_pages() { return 0; }
+inline u32 read_migration_exclusions() { return 0; }
+
 // UMGCCTL, which steers a migration to Unicode.
-u32 migration_control_available();           // RSCPEODATA
-u32 read_migration_control(u8* is_missing);  // sets the flag; RSCPENOOBJ
+u32 migration_control_available();                  // RSCPEODATA
+u32 read_migration_control(u8* is_missing);         // sets the flag; RSCPENOOBJ
+inline u32 apply_migration_control() { return 0; }  // nothing is done
 void report_migration_control(TextWriter writer);

@@ -27,16 +27,6 @@ Text configured_languages(const CacheImage& image) {
       .substr(0, std::numeric_limits<u16>::max());
 }
 
-// The offset of a piece of the long-code area; 0 when that is full.
-u32 take_room(CacheImage& image, u32 size) {
-  const i64 start = (i64{image.first_t7} - size) & ~i64{3};
-  if (start >= image.end_t2) return image.first_t7 = static_cast<u32>(start);
-  report_fault(u"rscpmc2", kTolerateAll,
-               {RSCPETOOLONG, 85, u"F1A", u"VEMPARAM(rsts/ccc/cache07) small",
-                FaultText(u"cache07&%ld&?&", image.end_t7 - image.end_t2)});
-  return 0;
-}
-
 // A language whose code page finds no place in the table stays without an entry.
 void map_language(CacheImage& image, VEM_UC language, const VEM_UC* code_page, MapSource source) {
   const std::size_t index = language_map_index(language);
@@ -94,7 +84,7 @@ void build_map(CacheImage& image, const LocaleTable& table) {
 
   const Text languages = configured_languages(image);
   const auto size = static_cast<u32>(languages.size() * sizeof(VEM_UC));
-  image.instance_languages_offset = take_room(image, size + kListRoom);
+  image.instance_languages_offset = take_long_code_room(size + kListRoom, 4, u"rscpmc2", 85);
   if (image.instance_languages_offset != 0) {
     map_installed_languages(image, languages, table);
     map_other_languages(image, table);

@@ -1,6 +1,7 @@
 #include "languages/language_profile.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "base/profile_parameters.h"
 #include "codepages/code_page_settings.h"
@@ -130,4 +131,9 @@ bool mnls_conversion_wanted() {
 bool front_conversion_wanted() {
   static const bool wanted = switch_value(u"install/codepage/FRONT_CONVERSION", false);
   return wanted;
+}
+
+u32 leaf_view_to_table() {
+  std::fputs("vemlcp:  No ox_UcLeafViewToItab\n", stderr);
+  return 1;
 }

@@ -43,3 +43,7 @@ bool text_environment_wanted();   // unless the same is a number other than 0
 bool text_environment_errors_ignored();  // unless oxil/set_textenv/ignore_errors begins with 0
 bool mnls_conversion_wanted();   // install/codepage/MNLS_CONVERSION, unless it begins with 0
 bool front_conversion_wanted();  // install/codepage/FRONT_CONVERSION, likewise
+
+constexpr bool is_unicode_system() { return true; }
+// A server makes a table of a leaf view; this library only says that it cannot. 1.
+u32 leaf_view_to_table();

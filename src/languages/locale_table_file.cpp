@@ -65,6 +65,11 @@ LocaleFileReader::OpenResult LocaleFileReader::open(const VEM_UC* name, const Fi
       !fits(filter.modifier, 16))
     return kKeyTooLong;
   filter_ = filter;
+  if (filter.name_platform && filter.platform && Text(filter.platform) == u".") {
+    VEM_UC scratch[2][20];
+    filter.name_platform(scratch[0], scratch[1], own_platform_, std::size(own_platform_));
+    filter_.platform = own_platform_;
+  }
   line_number_ = 0;
   matches_ = 0;
   file_ = fopenU(name, u"r");

@@ -25,6 +25,9 @@ class LocaleFileReader {
     const VEM_UC* languages = nullptr;  // any of at most 30 keys
     const VEM_UC* country = nullptr;    // at most 3 units
     const VEM_UC* modifier = nullptr;   // at most 16 units
+    // Names this machine's platform when that key is "."; the first two are scratch of 20 units.
+    // Without it "." is a key like any other.
+    void (*name_platform)(VEM_UC*, VEM_UC*, VEM_UC* platform, i32 size) = nullptr;
   };
   // Valid until the next read. A field that the line lacks is empty.
   struct Line {
@@ -51,6 +54,7 @@ class LocaleFileReader {
 
   std::FILE* file_ = nullptr;
   Filter filter_;
+  VEM_UC own_platform_[17] = {};
   VEM_UC separator_ = 0;
   VEM_UC text_[498];  // the rest of a longer line counts as the next one
   i32 line_number_ = 0;

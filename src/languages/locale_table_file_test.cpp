@@ -73,6 +73,21 @@ TEST_F(LocaleFile, WhatCannotBeOpened) {
             "TCP0C.DAT is not a TCP0C dump\nTCP0C.DAT is not a TCP0C dump\n");
 }
 
+TEST_F(LocaleFile, ADotAsksForThisMachinesPlatform) {
+  write_file(";TCP0C\r\n;.;D; ; ;1100;x;de\r\n;Here;D; ; ;1160;x;de\r\n");
+  Reader::Filter filter = {.platform = u"."};
+  Reader reader;
+  Reader::Line line;
+  for (const std::u16string_view code_page : {u"1100", u"1160"}) {
+    ASSERT_EQ(reader.open(u"TCP0C.DAT", filter), Reader::kOpen);
+    ASSERT_EQ(reader.next(&line), 0);
+    EXPECT_TRUE(line.code_page == code_page && line.locale == u"de");
+    filter.name_platform = [](VEM_UC*, VEM_UC*, VEM_UC* name, i32) {
+      std::ranges::copy(u"Here", name);
+    };
+  }
+}
+
 TEST_F(LocaleFile, TwoReadersDoNotDisturbEachOther) {
   write_table(row('D', "1100") + row('J', "8000"));
   Reader reader;

@@ -54,12 +54,20 @@ i32 collect_languages(VEM_UC (&keys)[kMostLanguages]) {
 }
 
 // Without a database the tables change nothing.
-void consult_migration_tables(TextWriter writer) {
+u32 consult_migration_tables(TextWriter writer) {
   write_line(writer, u"GetDBMigrateCodePagesLangs: reading UMGLANGCP, UMGLNOCP:");
+  u32 result = read_migration_code_pages();
+  if (result == 0) result = read_migration_exclusions();
   for (const VEM_UC* change : {u"matches", u"language re-mapped", u"languages added",
                                u"code pages added", u"language ambiguous", u"languages removed"})
     write_line(writer, u"  %-18s:%3d", change, 0);
-  migration_control_available();
+  if (result == 0) result = migration_control_available();
+  if (result != 0) return result == RSCPEODATA ? 0 : result;
+
+  result = apply_migration_control();
+  write_line(writer, u"GetDBMigrateCodePagesLangs: reading UMGCCTL:");
+  write_line(writer, u"  code pages added  :%3d", 0);
+  return result;
 }
 
 }  // namespace
@@ -80,13 +88,14 @@ u32 GetDBMigrateCodePagesLangs(VEM_UC* code_pages, i32 code_page_capacity, u32* 
 
   VEM_UC keys[kMostLanguages];
   const i32 count = collect_languages(keys);
+  u32 result = 0;
   if (mode == kWithMigrationTables) {
-    consult_migration_tables(writer);
+    result = consult_migration_tables(writer);
   } else {
     write_line(writer, u"GetDBMigrateCodePagesLangs uses TCP0D, TCPDB, TCP0C.");
   }
   for (i32 i = 0; i < std::min(count, language_capacity); ++i)
     languages[i] = {keys[i], unicode_index};
   *language_count = count;
-  return 0;
+  return result;
 }

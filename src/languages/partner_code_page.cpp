@@ -6,6 +6,7 @@
 
 #include "codepages/converter_cache.h"
 #include "codepages/converter_errors.h"
+#include "codepages/legacy_callers.h"
 #include "languages/installed_languages.h"
 #include "text/ascii_and_ebcdic.h"
 #include "text/character_classes.h"
@@ -221,15 +222,8 @@ const VEM_UC* legacyInfoGet(const VEM_UC* partner_system) {
   const CacheLock lock;
   const CacheImage* const image = checked_image(u"legacyInfoGet", u"0");
   if (!image) return nullptr;
-  Text rest(image->at<VEM_UC>(image->legacy_callers_offset), image->legacy_callers_length);
-  for (;;) {
-    const std::size_t name_end = rest.find(u'\0');
-    if (name_end == Text::npos) return nullptr;
-    const std::size_t list_end = rest.find(u'\0', name_end + 1);
-    if (list_end == Text::npos) return nullptr;
-    if (rest.substr(0, name_end) == partner_system) return &rest[name_end + 1];
-    rest.remove_prefix(list_end + 1);
-  }
+  return languages_of_legacy_caller(image->at<VEM_UC>(image->legacy_callers_offset),
+                                    image->legacy_callers_length, partner_system);
 }
 
 u32 rscpLCgetC(VEM_UC* code_page, const u8* list, VEM_UC language, const VEM_UC* partner_code_page,

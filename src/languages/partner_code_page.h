@@ -24,10 +24,12 @@ u32 rscpLCgetCdst(VEM_UC* code_page, const VEM_UC* list, VEM_UC language,
 // The list that is kept for a system, or null. It lies in the converter cache: hold its lock.
 const VEM_UC* legacyInfoGet(const VEM_UC* partner_system);
 
-// ---- Lists as bytes: the number of entries (at most 50), and of each 4 digits, the number of its
-// languages and their keys
-// ------------------------------------------------------------------------- As rscpLCgetCdst. An
-// entry without languages answers for all that were not found before it, with RSCPENOOBJ.
+// ---- Lists as bytes ----------------------------------------------------------------------------
+// The number of entries (at most 50), and of each 4 digits, the number of its languages and their
+// keys.
+
+// As rscpLCgetCdst. An entry without languages answers for all that were not found before it, with
+// RSCPENOOBJ.
 u32 rscpLCgetC(VEM_UC* code_page, const u8* list, VEM_UC language, const VEM_UC* partner_code_page,
                const VEM_UC* partner_system);
 

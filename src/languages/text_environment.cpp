@@ -91,6 +91,16 @@ TextEnvironment text_environment() {
   return environment;
 }
 
+u32 get_text_environment(VEM_UC* language, VEM_UC* code_page, VEM_UC* locale,
+                         VEM_UC* own_code_page) {
+  const platform::LockGuard guard(environment_lock);
+  if (language) *language = environment.language;
+  if (code_page) rtrimcpyU16(code_page, environment.code_page, 4);
+  if (locale) std::copy_n(environment.locale, Text(environment.locale).size() + 1, locale);
+  if (own_code_page) rtrimcpyU16(own_code_page, logon.own_code_page, 4);
+  return 0;
+}
+
 u32 set_text_environment(VEM_UC language, const VEM_UC* code_page, const VEM_UC* second_code_page,
                          const VEM_UC* locale) {
   if (language == 0 || !code_page || !*code_page || !second_code_page || !*second_code_page)

@@ -17,6 +17,10 @@ struct TextEnvironment {
   VEM_UC locale[kLocaleNameLength + 1];  // terminated
 };
 TextEnvironment text_environment();
+// The same in parts, each of which may be null. The texts are terminated: code pages have 5 units,
+// without trailing blanks, the locale 256. The own code page is that of the logon record. 0.
+u32 get_text_environment(VEM_UC* language, VEM_UC* code_page, VEM_UC* locale,
+                         VEM_UC* own_code_page);
 
 // ---- Setting -----------------------------------------------------------------------------------
 enum TextEnvironmentResult : u32 {

@@ -27,6 +27,11 @@ TEST(TextEnvironment, FallsBackUntilItIsSet) {
   EXPECT_EQ(in_force(), "J 4103 8000 ");
   EXPECT_EQ(set_text_environment(u'D', u"4103", u"0000", nullptr), 0u);
   EXPECT_EQ(in_force(), "D 4103 1101? ");
+
+  VEM_UC language, page[] = u"xxxxx", locale[] = u"x", own[] = u"xxxxx";
+  EXPECT_EQ(get_text_environment(&language, page, locale, own), 0u);
+  EXPECT_EQ(narrow(&language, 1) + system_name(page) + system_name(locale) + system_name(own),
+            "D4103");
 }
 
 TEST(TextEnvironment, AFailureChangesNothing) {

@@ -19,7 +19,6 @@ using std::u16string_view;
 
 namespace {
 
-constexpr VEM_UC kTraceModule[] = u"nixxi";
 constexpr VEM_UC kErrorText[] = u"*** ERROR ***";
 
 // The calling thread's record, which holds the texts handed out.

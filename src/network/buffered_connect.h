@@ -24,8 +24,8 @@ i32 NiBuf3Listen(u16* port, const u32* address, NiHandle* hdl);
 
 // ---- For the room ----------------------------------------------------------------------------
 // All connects, those of connect_and_accept.h too: to host and service, or with a null host to
-// address and port. Not buffered, the call waits until the way stands (a time-out of 0: without
-// limit) and gives a plain handle.
+// address and port. Not buffered, the call waits until the way stands and gives a plain handle.
+// Callers rely on: a time-out of 0 then waits without limit.
 i32 NiBufIConnect(const VEM_UC* host, const VEM_UC* service, const u32* address, u16 port,
                   i32 timeout, bool raw, NiHandle* hdl, bool buffered);
 

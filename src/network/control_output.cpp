@@ -12,7 +12,6 @@ using platform::LockGuard;
 
 namespace {
 
-constexpr VEM_UC kTraceModule[] = u"nixxi";
 constexpr i32 kHeaderLength = 4;
 
 // ---- Under the record's lock -----------------------------------------------------------------

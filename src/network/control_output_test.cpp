@@ -96,9 +96,17 @@ TEST_F(ControlOutput, OnlyWholeMessagesLeaveWhileOneThreadReadsAndAnotherWrites)
   const auto body = [](int i) {
     return string(static_cast<std::size_t>(i % 50 == 0 ? 200'000 : i), 'm');
   };
+  // Many gaps inside a message, into which an answer could fall. Some come as time-outs.
+  ni_fragment_limit = 1000;
+  const auto write_in_pieces = [this](std::string_view rest) {
+    for (i32 written = 0;; rest.remove_prefix(static_cast<std::size_t>(written))) {
+      const i32 rc = NiWrite(hdl, rest.data(), static_cast<i32>(rest.size()), kPatience, &written);
+      if (rc != NIETIMEOUT) return rc;
+    }
+  };
   std::atomic<bool> done = false;
   std::thread reader([&] {
-    while (read(kPatience) == NIEPING) continue;
+    while (read(NI_BLOCK) == NIEPING) continue;
   });
   std::thread asker([&] {
     while (!done) peer.send(kPing + kPong + control_message(1));
@@ -106,7 +114,7 @@ TEST_F(ControlOutput, OnlyWholeMessagesLeaveWhileOneThreadReadsAndAnotherWrites)
   });
   std::thread writer([&] {
     for (int i = 0; i < kMessages && !done; ++i) {
-      EXPECT_EQ(write(body(i)), 0);
+      EXPECT_EQ(write_in_pieces(body(i)), 0);
       if (i % 10 == 0) NiCheck(hdl, kPatience);
       EXPECT_GT(NiHdlGetOutMsgs(hdl), i);
     }
@@ -124,6 +132,7 @@ TEST_F(ControlOutput, OnlyWholeMessagesLeaveWhileOneThreadReadsAndAnotherWrites)
   EXPECT_EQ(next, kMessages);
   if (next != kMessages) NiShutdownHandle(hdl, SI_SHUT_BOTH);
   for (std::thread* thread : {&writer, &asker, &reader}) thread->join();
+  ni_fragment_limit = 0;
 }
 
 }  // namespace

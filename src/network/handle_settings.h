@@ -12,8 +12,8 @@ enum NiHdlParam : u8 {
   NIHP_BUFFERED = 7,     // switch; set only
 };
 
-// value is the address of a u32, except that NIHP_PING_STATE takes the number itself (null is 1)
-// and NIBUF_ALLOC_FUNC the function itself. A get stores a u32, or a pointer for the function.
+// value is the address of a u32; NIBUF_ALLOC_FUNC takes the function itself. A get stores a u32, or
+// a pointer for the function. Callers rely on: NIHP_PING_STATE takes the number itself (null is 1).
 i32 NiSetHdlParam(NiHandle hdl, u8 param, void* value);
 i32 NiGetHdlParam(NiHandle hdl, u8 param, void* value);
 

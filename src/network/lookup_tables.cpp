@@ -360,6 +360,7 @@ i32 NIHSL::setRetryTimeout(u32 seconds) {
     table->number_retry = or_a_day(seconds);
     table->name_retry = or_a_day(seconds);
   }
+  // Callers rely on: this spelling.
   TRACE(3, u"%s: set retry timout to %u seconds\n", u"nihsl-setRetryTimeout", seconds);
   return 0;
 }

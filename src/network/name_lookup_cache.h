@@ -36,8 +36,9 @@ class NIHSI {
  public:
   using TimeFunc = u32 (*)();  // a clock in microseconds
 
-  // Times are in seconds, 0 stands for a day: how long the answers for hosts and services are kept,
-  // and how long a failure is, by what was asked for. NIEINTERN when the tables exist already.
+  // Times are in seconds: how long the answers for hosts and services are kept, and how long a
+  // failure is, by what was asked for. NIEINTERN when the tables exist already.
+  // Callers rely on: a time of 0 stands for a day.
   virtual i32 init(u32 index_size, u32 host_lifetime, u32 host_address_retry, u32 host_name_retry,
                    u32 service_lifetime, u32 service_number_retry, u32 service_name_retry) = 0;
   virtual ~NIHSI() = default;

@@ -11,7 +11,7 @@
 // ---- Start and stop --------------------------------------------------------------------------
 // Each start after the first only counts one more user; each exit counts one less.
 i32 NiInit();                  // a table of 2048 records
-i32 NiInit2(i32 max_handles);  // of that many; 0 also when the layer runs already
+i32 NiInit2(i32 max_handles);  // of that many. Callers rely on: 0 also when the layer runs
 i32 NiInit3(u32 max_handles);  // 1 to 16384, else NIEINVAL; NI_ALREADY when the layer runs already
 i32 NiExit();                  // NI_ALREADY when there is no user left to count
 i32 NiThrInit();               // the thread's record; NI_ALREADY when the layer does not run

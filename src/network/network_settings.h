@@ -13,7 +13,7 @@ enum NiParam : u8 {
   NIP_BUF_INDEXSIZE = 5,   // entries of the lookup cache
   NIP_VERSION = 6,         // read only
   NIP_BUF_RETRYTIME = 7,   // seconds until a failed lookup is tried again
-  NIP_IGNORED = 8,         // may be set, without any effect
+  NIP_IGNORED = 8,         // Callers rely on: may be set, without any effect
   NIP_FRAGTEST = 9,        // test: most bytes that one read or write moves; 0 is off
   NIP_CONNLOCAL = 10,      // switch: local-domain sockets on the own host
   NIP_UDS_PATH = 11,       // their path, with %d for the port

@@ -181,6 +181,15 @@ TEST_F(OutputQueue, GoesThroughTheFilter) {
   NiBufHandshake(ext, false);
   EXPECT_EQ(write("cd"), 0);
   EXPECT_EQ(peer.receive(16), message("abab") + message("cdcd"));
+
+  // What waits for the filter keeps the form in which it was written.
+  NiBufHandshake(ext, true);
+  EXPECT_EQ(write("ef"), 0);
+  NI_PARAM_T raw = {.param = NIBUF_TALKMODE, .type = NI_TYPE_BYTE, .as_byte = RAW_IO};
+  EXPECT_EQ(NiBufSetParam(ext, &raw), 0);
+  NiBufHandshake(ext, false);
+  EXPECT_EQ(write("gh"), 0);
+  EXPECT_EQ(peer.receive(12), message("efef") + "ghgh");
 }
 
 TEST_F(OutputQueue, AReadSendsTheRequestThatAPingHasPassed) {

@@ -11,8 +11,6 @@ using platform::SocketOption;
 
 namespace {
 
-constexpr VEM_UC kTraceModule[] = u"sint";
-
 // ---- Codes -----------------------------------------------------------------------------------
 constexpr u64 in(SiFunction function) { return u64{1} << function; }
 constexpr u64 kAnyCall = ~u64{0};

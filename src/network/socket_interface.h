@@ -24,7 +24,7 @@ enum SiCode : i32 {
   SI_ENET_UNREACH = 9,
   SI_ECONN_REFUSE = 10,
   SI_ECONN_INPROG = 11,
-  SI_ECONN_BROKEN = 12,  // reset or aborted by the partner; has neither name nor text
+  SI_ECONN_BROKEN = 12,  // reset or aborted. Callers rely on: it has neither name nor text
   SI_ETIMEOUT = 13,      // also: the call would have to wait
   SI_EINTERN = 14,
   SI_ENOTIMPL = 15,

@@ -24,6 +24,7 @@ constexpr CodeRow kCodes[] = {
     {u"SI_EINTR", u"call was interrupted by a signal"},
     {u"SI_ESYSCALL", u"socket function call failed, lastError value is set in SI_SOCK structure"},
     {u"SI_EADDR_NAVAIL", u"address not available"},
+    // Callers rely on: this spelling.
     {u"SI_EPORT_INUSE", u"servive in use"},
     {u"SI_ENET_UNREACH", u"network is unreachable"},
     {u"SI_ECONN_REFUSE", u"no one listening on the remote address"},
@@ -38,6 +39,7 @@ constexpr CodeRow kCodes[] = {
 constexpr const VEM_UC* kInternalErrors[] = {
     u"protocol family not supported",
     u"protocol level or option not supported",
+    // Callers rely on: this wording.
     u"unexpected value retured from system call, which cause invalid internal status",
     u"platform does not support a implementation",
 };

@@ -239,6 +239,7 @@ i32 NiISelect(u32* ready, SI_FD_SET* read, SI_FD_SET* write, i32 timeout) {
   }
   if (ready != nullptr) *ready = count;
   if (count > 0) return 0;
+  // Callers rely on: this spelling.
   if (timeout != 0) TRACE(3, u"%s: TIMEOUT occured (%d ms)\n", u"NiISelect", timeout);
   return NIETIMEOUT;
 }

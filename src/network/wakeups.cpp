@@ -199,6 +199,7 @@ i32 NiWakeupClose(NiWakeupServerRec** server) {
   const i32 code = close(&(*server)->hdl);
   (*server)->is_closed = true;
   const bool has_clients = (*server)->clients != 0;
+  // Callers rely on: this spelling.
   TRACE(3, has_clients ? u"%s: close wakup server %d\n" : u"%s: delete wakup server %d\n", kCaller,
         NiNtohs((*server)->port));
   if (!has_clients) delete *server;

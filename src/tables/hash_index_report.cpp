@@ -75,6 +75,7 @@ void ox_hsDump(TABH* table, int verbose, TABH* output) {
   const u32 used_buckets = std::max(1u, index->size - chains_of_length[0]);
   const u32 order_bytes = index->order == nullptr ? 0 : 8 * index->size + 24;
   const u32 bytes = 12 * index->size + 40 + order_bytes;
+  // Callers rely on: "Schnitt" for the average, here and below.
   report.line(u"Cnt = %d COLL-Max = %d   COLL-Schnitt %f", lines, longest,
               1.0 * lines / used_buckets);
   report.line(u"Leng[%d], HsSize[%d] Ov[%d] Schnitt[%f]", table->line_width, index->size, bytes,

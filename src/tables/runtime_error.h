@@ -50,7 +50,8 @@ OxErrorParameters* ox_zenukGetPar();
 // Frees the calling thread's parameters (pass them, or null). Runs at the thread's end.
 void ox_zenukParFree(void* parameters);
 
-// Deletes the thread-local key behind them, when the library is unloaded.
+// Deletes the thread-local key behind them. Not for the library's unload notice: other threads may
+// still raise.
 void ox_zenukKeyDelete();
 
 // Notes of the table or the kind of memory that the next raise is about. Nothing records them.

@@ -25,6 +25,7 @@ ITAB_H ItCreateU(const VEM_UC* name, u32 width, u32 expected, u32 memo) {
   trace(u"\n >> ItCreate\n");
   trace(u"    name    = %s\n", name != nullptr ? name : u"");
   trace(u"    leng    = %u\n", width);
+  // Callers rely on: this spelling.
   trace(u"    occured = %u\n", expected);
   trace(u"    memo    = %u\n", memo);
   TABH header;

@@ -110,7 +110,6 @@ TEST(TableApi, SurvivesEachFailingAllocation) {
   enum Outcome { kDone, kNoTable, kRaised };
   ox_zenukSetHandler([](const VEM_UC*, const VEM_UC*, u32, const VEM_UC*, const VEM_UC* const*,
                         u32) { throw kRaised; });
-  ox_zenukGetPar();  // its key is the business of the thread layer
   const auto road = [] {
     const ITAB_H table = ItCreateU(u"T", 8, 0, 0);
     if (table == nullptr) return kNoTable;

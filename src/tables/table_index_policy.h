@@ -11,6 +11,7 @@
 inline u32 ox_tGetPhysLineNr(const TABH* table, u32 p) {
   switch (table->index_kind) {
     case kNoIndex:
+      // Callers rely on: a hashed table answers the number as it is.
       return table->kind == kHashedTable ? p : p - 1;
     case kLinearIndex:
       return table->body->index.linear->entries[p - 1];

@@ -48,8 +48,9 @@ i32 rscpa7_u16_to_bytes_chk(void* output, const VEM_UC* units, i32 n);
 //
 // They agree on the letters A to Z, a to z and the digits, but not on [ ] { } \ @ ~ and umlauts.
 //
-// The code page holds the units U+0000 to U+00FF. Control characters without an EBCDIC byte of
-// their own, and the soft hyphen, become blanks in both directions.
+// The code page holds the units U+0000 to U+00FF.
+// Callers rely on: control characters without an EBCDIC byte of their own, and the soft hyphen,
+// become blanks in both directions.
 VEM_UC rscpc4_byte_to_u16(u8 ebcdic);
 bool rscpc4_byte_defined(u8 ebcdic);  // false for the byte 0 alone
 u8 rscpc4_u16_to_byte(VEM_UC unit);

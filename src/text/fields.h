@@ -32,7 +32,8 @@ bool isfillfieldU16(const VEM_UC* field, VEM_UC value, i32 n);
 bool isfillfieldBytes(const void* field, u8 value, i32 n);
 VEM_UC* fieldchrU16(const VEM_UC* field, VEM_UC value, i32 n);  // first such unit, or null
 
-// Equal apart from trailing blanks of the fields; a string's own trailing blanks count.
+// Equal apart from trailing blanks of the fields.
+// Callers rely on: a string's own trailing blanks count.
 bool fieldeqstrU16(const VEM_UC* field, const VEM_UC* string, i32 n);
 bool fieldeqU16(const VEM_UC* a, i32 na, const VEM_UC* b, i32 nb);
 // Order by the same rule: the difference of the first units that differ, where the end of a text

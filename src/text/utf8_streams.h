@@ -7,7 +7,8 @@
 
 #include "platform/types.h"
 
-// The next character; U+FFFD for one above U+FFFF; -1 at the end or for invalid input.
+// The next character; -1 at the end or for invalid input.
+// Callers rely on: one above U+FFFF comes as U+FFFD, not as a pair.
 int fgetcU16(std::FILE* stream);
 inline int getcU16(std::FILE* stream) { return fgetcU16(stream); }
 

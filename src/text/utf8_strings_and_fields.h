@@ -39,7 +39,8 @@ i32 rscpuc3_c2u(void* unused, VEM_UC** target, VEM_UC* target_end, const u8** so
                 const u8* source_end);
 i32 rscpuc3_u2c(void* unused, u8** target, u8* target_end, const VEM_UC** source,
                 const VEM_UC* source_end);
-// Without a replacement: it stops at invalid input, which only the source position tells.
+// Without a replacement: it stops at invalid input.
+// Callers rely on: only the source position tells of that.
 void rscpuc3_c2u_strict(void* unused, VEM_UC** target, VEM_UC* target_end, const u8** source,
                         const u8* source_end);
 // A plain copy: 32 when not all units fitted, else 0.

@@ -66,8 +66,8 @@ int ErrSetLocation(const VEM_UC* format, ...);
 
 // Replace the thread's record. Both formats share one argument list: first the arguments of the
 // error text, then those of the detail. A format may begin with a message number, as in
-// u"(12345)no such file %s". module, detail and system_call may be null. A record that would be
-// too long is traced instead, and the thread then holds none.
+// u"(12345)no such file %s". module, detail and system_call may be null.
+// Callers rely on: a record that would be too long is not cut but traced; the thread then has none.
 template <class... A>
 int ErrSet(const VEM_UC* component, i32 version, const VEM_UC* module, i32 line,
            LeadingFormat<A...> error, i32 rc, TrailingFormat<A...> detail, A... arguments) {
@@ -151,4 +151,4 @@ void ErrPutU32BE(u8* target, u32 value);  // four bytes, most significant first
 struct ErrThrBlk;                        // all that the module keeps for a thread
 ErrThrBlk* ErrIGetThrBlk();              // made at the first call; null when it cannot be had
 void ErrThrFree(void* block = nullptr);  // null frees that of the calling thread
-void ErrKeyDelete();                     // at the end of the process
+void ErrKeyDelete();                     // only when no other thread can call

@@ -188,6 +188,7 @@ void dump(DpHandle hdl, const VEM_UC* title, Bytes data, Range part, u8 mode,
   constexpr VEM_UC rule[] =
       u"------------------------------------------------------------------------\n";
   const trace::LockGuard lock;
+  // Callers rely on: this spelling.
   write_line(hdl, u"Adresse   Offset  %s\n", title);
   write_line(hdl, u"%s", rule);
   for (std::size_t first = part.from; first < part.to; first += kLineBytes) {
@@ -229,7 +230,7 @@ void DpTrcHexGw(DpHandle hdl, const VEM_UC* title, const void* packet, u32 lengt
                 u8 write, u8 has_header) {
   if (write == 0) return;
   if (has_header != 0) {
-    DpTrcHexGwPart(hdl, title, packet, length, 0, length, mode);
+    dump_gateway_packet_part(hdl, title, packet, length, 0, length, mode);
   } else {
     DpTrcHexConn(hdl, title, packet, length, mode);
   }
@@ -244,8 +245,8 @@ void DpTrcHexGwPkt(DpHandle hdl, const VEM_UC* title, const void* packet, u32 le
   DpTrcHexGw(hdl, title, packet, length, mode, 1, 1);
 }
 
-void DpTrcHexGwPart(DpHandle hdl, const VEM_UC* title, const void* packet, u32 length, u32 from,
-                    u32 to, u8 mode) {
+void dump_gateway_packet_part(DpHandle hdl, const VEM_UC* title, const void* packet, u32 length,
+                              u32 from, u32 to, u8 mode) {
   const Bytes bytes = bytes_of(packet, length);
   dump(hdl, title, bytes, {from, to}, mode, kHeaderLength, gateway_passwords(bytes));
 }

@@ -36,5 +36,5 @@ void DpTrcHexGwPkt(DpHandle hdl, const VEM_UC* title, const void* packet, u32 le
 
 // The part [from, to) of a whole gateway packet with its header; offsets count from the part's
 // start.
-void DpTrcHexGwPart(DpHandle hdl, const VEM_UC* title, const void* packet, u32 length, u32 from,
-                    u32 to, u8 mode);
+void dump_gateway_packet_part(DpHandle hdl, const VEM_UC* title, const void* packet, u32 length,
+                              u32 from, u32 to, u8 mode);

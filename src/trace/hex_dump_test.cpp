@@ -125,7 +125,7 @@ TEST_F(HexDumpTest, gateway_passwords_show_as_x) {
   }
   std::vector<u8> packet(348, 'a');
   packet[0] = 6, packet[1] = 1, packet[30] = 4;
-  DpTrcHexGwPart(file.stream, u"", packet.data(), 348, 80, 80 + 160, DP_HEX_PLAIN);
+  dump_gateway_packet_part(file.stream, u"", packet.data(), 348, 80, 80 + 160, DP_HEX_PLAIN);
   EXPECT_EQ(characters(packet.data(), 80), std::string(156, 'a') + "XXXX");
 }
 

@@ -10,8 +10,8 @@
 std::FILE* CTrcOpen(const VEM_UC* name, const VEM_UC* mode);
 
 // Makes a file, or an open stream, the calling thread's trace stream, and the main trace file when
-// there is none. The global level is set by CTrcThrInit for the first file, by CTrcThrInitFp
-// always.
+// there is none.
+// Callers rely on: CTrcThrInit sets the global level for the first file only, CTrcThrInitFp always.
 std::FILE* CTrcThrInit(const VEM_UC* name, u8 truncate, i32 level);
 std::FILE* CTrcThrInitFp(std::FILE* stream, i32 level);
 
