@@ -202,7 +202,9 @@ TEST_F(ConnectionBuffer, RereadingReachesOnlyAMessagesFirstPiece) {
 TEST_F(ConnectionBuffer, ListeningCountsItsPollsAndLosesNothing) {
   zop_settings.trace_level = 1;
   const ZOP_HANDLE handle = transport.accept();
-  transport.during["listen"] = [&] { EXPECT_EQ(zop_drv_wait_timeout(zop_get_drvblock(handle)), 5); };
+  transport.during["listen"] = [&] {
+    EXPECT_EQ(zop_drv_wait_timeout(zop_get_drvblock(handle)), 5);
+  };
   EXPECT_EQ(ox_zopwaitreq(handle, 5), ZOPIO_NOTHING_ARRIVED);
   transport.during.clear();
   transport.serve(pattern(6));

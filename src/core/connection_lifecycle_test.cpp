@@ -34,7 +34,8 @@ TEST_F(ConnectionLifecycle, AnOpenKeepsWhatTheDriverWroteBack) {
   };
   transport.install();
   ZopOpenInfo info = ZopOpenInfo::blank();
-  const ZopCntl& connection = block_of(ox_zopopen(u"", 0, 7, u"P", 1, kTypeGateway, &info, nullptr));
+  const ZopCntl& connection =
+      block_of(ox_zopopen(u"", 0, 7, u"P", 1, kTypeGateway, &info, nullptr));
   EXPECT_EQ(text_of(connection.destination), u"<unknown>");
   EXPECT_EQ(text_of(connection.partner.host), u"chosen");
   EXPECT_EQ(connection.partner.system_number, 42);
@@ -168,8 +169,9 @@ TEST_F(ConnectionLifecycle, ClosingReleasesAllMemoryAndLeavesNoSecretInIt) {
        {&logon.ticket, &logon.certificate, &logon.external_identity, &logon.alias_user}) {
     *text = {static_cast<VEM_UC*>(secret()), 3};
   }
-  for (OwnedBytes* bytes : {&connection.client_id.bytes, &connection.scratch, &connection.object_ids,
-                            &connection.partner.code_page_list, &connection.type_information}) {
+  for (OwnedBytes* bytes :
+       {&connection.client_id.bytes, &connection.scratch, &connection.object_ids,
+        &connection.partner.code_page_list, &connection.type_information}) {
     *bytes = {static_cast<u8*>(secret()), 6};
   }
   connection.object_call = zop_resize(nullptr, 8);

@@ -51,9 +51,9 @@ TEST_F(ConnectionOptions, CharacterSizeAndConversionErrors) {
     const VEM_UC* digits;
     u8 char_size, ignore_errors;
     u32 replacement;
-  } cases[] = {{u' ', u' ', u"", 1, 1, u'#'},       {u'2', u' ', u"", 2, 1, 0xFFFD},
-               {u'4', u' ', u"", 4, 1, u'#'},       {u'?', u'd', u"", 2, 0, 0xFFFD},
-               {u'1', u'x', u"2a 1", 1, 1, 0x2A},   {u'2', u'X', u"0001F600", 2, 1, 0x1F600}};
+  } cases[] = {{u' ', u' ', u"", 1, 1, u'#'},     {u'2', u' ', u"", 2, 1, 0xFFFD},
+               {u'4', u' ', u"", 4, 1, u'#'},     {u'?', u'd', u"", 2, 0, 0xFFFD},
+               {u'1', u'x', u"2a 1", 1, 1, 0x2A}, {u'2', u'X', u"0001F600", 2, 1, 0x1F600}};
   for (const auto& one : cases) {
     info.partner_char_size = one.size;
     info.conversion_errors = one.errors;
@@ -106,8 +106,10 @@ TEST_F(ConnectionOptions, AServerShowsAUuidInItsClientsByteOrder) {
   UuidText text;
   ZopCntl &client = block_of(transport.open()), &server = block_of(transport.accept());
   client.format.byte_order_differs = server.format.byte_order_differs = true;
-  EXPECT_TRUE(TextView(zop_format_uuid(uuid, text, &client)).starts_with(u"{03020100-0504-0706-08"));
-  EXPECT_TRUE(TextView(zop_format_uuid(uuid, text, &server)).starts_with(u"{00010203-0405-0607-08"));
+  EXPECT_TRUE(
+      TextView(zop_format_uuid(uuid, text, &client)).starts_with(u"{03020100-0504-0706-08"));
+  EXPECT_TRUE(
+      TextView(zop_format_uuid(uuid, text, &server)).starts_with(u"{00010203-0405-0607-08"));
 }
 
 TEST_F(ConnectionOptions, AskingForACodePageIsTraced) {
@@ -117,7 +119,9 @@ TEST_F(ConnectionOptions, AskingForACodePageIsTraced) {
   GetCodePage(kPagePartner, page.data());
   GetCodePage(9, page.data());
   EXPECT_TRUE(contains(trace_file(), "L-GetCodePage (PCS-CP) rc = 0: 1100\n"));
-  EXPECT_TRUE(contains(trace_file(), "L-GetCodePage (?" "?-CP) rc = 0: 4103\n"));
+  EXPECT_TRUE(contains(trace_file(),
+                       "L-GetCodePage (?"
+                       "?-CP) rc = 0: 4103\n"));
 }
 
 }  // namespace

@@ -13,7 +13,8 @@ TEST_F(ConnectionQueries, SearchesFindOpenClientsAndFreeBrokenOnes) {
   const ZOP_HANDLE server = transport.accept();
   const ZOP_HANDLE first = transport.open(), second = transport.open(), third = transport.open();
   const u32 other_group = 1;
-  EXPECT_EQ(zop_find_by_driver_info(kTypeGateway, {'1', '2', '3', '4', '5', '6', '7', '8'}), server);
+  EXPECT_EQ(zop_find_by_driver_info(kTypeGateway, {'1', '2', '3', '4', '5', '6', '7', '8'}),
+            server);
   EXPECT_EQ(last_error().current_handle, server);
   EXPECT_EQ(zop_find_by_driver_info(kTypeGateway, {'1'}), 0u);
   EXPECT_EQ(zop_count_open_handles(u"PARTNER", 7, nullptr), 3u);
@@ -34,7 +35,9 @@ TEST_F(ConnectionQueries, DescribesAHandle) {
   set_padded(info.host, u"hostA");
   const ZOP_HANDLE handle = transport.open(info);
   EXPECT_EQ(TextView(zop_dump_handle(0)),
-            u" 1 TEST             EXT  0 16000 00/???" u"/????" u"/1100 LZ    hostA           "
+            u" 1 TEST             EXT  0 16000 00/???"
+            u"/????"
+            u"/1100 LZ    hostA           "
             u"0000> <0000 :0003       12345678");
   EXPECT_EQ(TextView(zop_dump_handle(1)), u" 2");
   EXPECT_EQ(zop_dump_handle(31), nullptr);
@@ -51,6 +54,7 @@ TEST_F(ConnectionQueries, DescribesAHandle) {
 TEST_F(ConnectionQueries, TheLastBufferIsDumpedWithoutItsSecrets) {
   ScriptedTransport transport;
   const ZOP_HANDLE handle = transport.open();
+  block_of(handle).handshake_received = 523;
   ox_zopput(handle, kIdUser, "ALICE", 5);
   ox_zopput(handle, kIdPassword, "QQQQQQ", 6);
   ox_zopput_end(handle);

@@ -41,7 +41,8 @@ struct PlaybackDriver : ConnectionTest {
                : ZOP_OK;
   }
   static ZOP_RC dispatch(ZOP_HANDLE handle) {
-    if (ox_zopget(handle, kPhaseCallHead, nullptr) || ox_zopget(handle, kPhaseParameters, nullptr)) {
+    if (ox_zopget(handle, kPhaseCallHead, nullptr) ||
+        ox_zopget(handle, kPhaseParameters, nullptr)) {
       return ZOP_CLOSED;
     }
     function(block_of(handle));
@@ -51,7 +52,8 @@ struct PlaybackDriver : ConnectionTest {
   ZOP_RC record(u32 length, u32 prefix_length = kPrefix) {
     Bytes value = pattern(length);
     const ZOP_PARAMETER parameter = {.leng = length, .addr = value.data()};
-    return ox_ZopPlaybackCall(u"F", &parameter, nullptr, table, prefix.data(), prefix_length, outer);
+    return ox_ZopPlaybackCall(u"F", &parameter, nullptr, table, prefix.data(), prefix_length,
+                              outer);
   }
   ZOP_RC replay(u32 prefix_length = kPrefix) { return ox_ZopPlayback(table, prefix_length, outer); }
   Bytes line(u32 number, u32 from, u32 to) const {
@@ -97,7 +99,8 @@ TEST_F(PlaybackDriver, LinesThatAreTooShortAreNeitherWrittenNorRead) {
   EXPECT_EQ(record(10, kPrefix + 1), ZOP_FAILURE);
   const ITAB_H narrow = ItCreateU(u"NARROW", kPrefix + 21, 0, 0);
   const ZOP_PARAMETER value = {.leng = 10, .addr = prefix.data()};
-  EXPECT_EQ(ox_ZopPlaybackCall(u"F", &value, nullptr, narrow, prefix.data(), kPrefix, 0), ZOP_FAILURE);
+  EXPECT_EQ(ox_ZopPlaybackCall(u"F", &value, nullptr, narrow, prefix.data(), kPrefix, 0),
+            ZOP_FAILURE);
   EXPECT_EQ(last_error().io_error, ZOPIO_ERROR_SYSERROR);
   EXPECT_EQ(ItFillU(table) + ItFillU(narrow), 0u);
 

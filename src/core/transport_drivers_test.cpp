@@ -34,10 +34,14 @@ TEST_F(TransportDrivers, EachEventChangesItsPartOfTheConnection) {
       {kEventBroken, [](auto& c) { return c.state.broken.get(); }},
       {kEventFullLengths, [](auto& c) { return c.full_lengths; }},
       {kEventOneByteCharacters,
-       [](auto& c) { return c.format.char_size == 1 && c.format.code_page == code_page_of(u"1100"); }},
+       [](auto& c) {
+         return c.format.char_size == 1 && c.format.code_page == code_page_of(u"1100");
+       }},
       {kEventFourByteCharacters, [](auto& c) { return c.format.first_char_size == 4; }},
       {kEventFrontEndCharacters,
-       [](auto& c) { return c.format.char_size == 1 && c.format.code_page == code_page_of(u"4103"); }},
+       [](auto& c) {
+         return c.format.char_size == 1 && c.format.code_page == code_page_of(u"4103");
+       }},
       {kEventTwoByteCharacters, [](auto& c) { return c.format.char_size == 2; }},
       {kEventServer, [](auto& c) { return c.role == kRoleServer; }},
       {kEventClient, [](auto& c) { return c.role == kRoleClient; }},

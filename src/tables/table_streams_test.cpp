@@ -72,9 +72,9 @@ TEST(TableStreams, SeeksReachEveryWrittenByteAndNoOther) {
     i32 offset, result;
     u32 position;
   } steps[] = {
-      {kItsStart, 2, ITS_OK, 2},       {kItsCurrent, 5, ITS_OK, 7}, {kItsCurrent, -8, ITS_END, 7},
-      {kItsStart, 16, ITS_OK, 16},     {kItsStart, 41, ITS_END, 16}, {kItsEnd, 1, ITS_END, 16},
-      {3, 0, ITS_ERROR, 16},           {kItsEnd, 0, ITS_OK, 40},    {kItsEnd, -26, ITS_OK, 14},
+      {kItsStart, 2, ITS_OK, 2},   {kItsCurrent, 5, ITS_OK, 7},  {kItsCurrent, -8, ITS_END, 7},
+      {kItsStart, 16, ITS_OK, 16}, {kItsStart, 41, ITS_END, 16}, {kItsEnd, 1, ITS_END, 16},
+      {3, 0, ITS_ERROR, 16},       {kItsEnd, 0, ITS_OK, 40},     {kItsEnd, -26, ITS_OK, 14},
   };
   for (const auto& step : steps) {
     EXPECT_EQ(ItsSeek(&stream, step.origin, step.offset), step.result) << step.offset;
