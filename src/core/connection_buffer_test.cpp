@@ -5,6 +5,7 @@
 #include "core/hooks.h"
 #include "core/output_queue.h"
 #include "core/test_transport.h"
+#include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
 
 namespace {
@@ -235,8 +236,10 @@ TEST_F(ConnectionBuffer, AWaitBringsAPieceAndCannotBeBegunTwice) {
 TEST_F(ConnectionBuffer, ABufferThatCannotBeResizedTakesNoMoreBytes) {
   const ZOP_HANDLE handle = transport.open();
   write(handle, {1});
-  const ScarceMemory none(0);
-  EXPECT_EQ(zop_resize_io_buffer(&block_of(handle), 100), 1);
+  {
+    const FailingAllocation none(1);
+    EXPECT_EQ(zop_resize_io_buffer(&block_of(handle), 100), 1);
+  }
   EXPECT_EQ(write(handle, {1}), ZOPIO_ERROR_NO_BUFFER);
 }
 

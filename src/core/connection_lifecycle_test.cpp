@@ -97,6 +97,7 @@ TEST_F(ConnectionLifecycle, RetriesThatNeverAskForTheErrorLeaveNoBlocksBehind) {
 
 TEST_F(ConnectionLifecycle, AnOpenSurvivesEveryLackOfMemory) {
   zopio_register_driver(kTypeGateway, {.open = [](auto...) { return 0; }, .buffer_size = 100});
+  zop_trace_error_line(u"loads the formatter, without which the process ends", 1);
   EXPECT_TRUE(survives_failing_allocations(
       [] {
         const ZOP_HANDLE handle = open_test_connection(kTypeGateway);

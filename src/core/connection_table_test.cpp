@@ -4,6 +4,7 @@
 
 #include "core/connection_buffer.h"
 #include "core/test_transport.h"
+#include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
 
 namespace {
@@ -132,8 +133,10 @@ TEST_F(ConnectionTable, TheScratchBufferSurvivesAGrowthThatFails) {
   u8* grown = zop_get_cntl_buffer(handle, 2000);
   EXPECT_EQ(block_of(handle).scratch.length, 2000u);
   EXPECT_EQ(zop_get_cntl_buffer(handle, 0xFFFFFFFF), nullptr);
-  const ScarceMemory none(0);
-  EXPECT_EQ(zop_get_cntl_buffer(handle, 5000), nullptr);
+  {
+    const FailingAllocation none(1);
+    EXPECT_EQ(zop_get_cntl_buffer(handle, 5000), nullptr);
+  }
   EXPECT_EQ(zop_get_cntl_buffer(handle, 500), grown);
   EXPECT_EQ(grown[1023], 42);
 }
