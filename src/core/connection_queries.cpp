@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <span>
+#include "core/shown_texts.h"
 
 #include "core/connection_lifecycle.h"
 #include "core/connection_table.h"
@@ -42,8 +43,9 @@ void describe(ZopCntl& connection, VEM_UC (&line)[128]) {
       connection.driver_id, connection.io.size, format.version,
       name_in(kByteOrders, format.byte_order), name_in(kFloatFormats, format.float_format),
       format.code_page.data(), kCompressions[connection.compression_level & 3],
-      connection.partner.host, connection.handshake_sent, connection.handshake_received,
-      connection.compression_level, connection.state.closed ? u"closed" : u"",
+      zop_shown_route(connection.partner.host).data(), connection.handshake_sent,
+      connection.handshake_received, connection.compression_level,
+      connection.state.closed ? u"closed" : u"",
       zop_driver_text(zop_driver_info(connection)).data());
 }
 
