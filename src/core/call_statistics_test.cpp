@@ -202,6 +202,7 @@ TEST_F(CallStatistics, LevelOneWritesOnlyTheOpenAndTheSums) {
       <th_dsum_rexe>0.000000 ms</th_dsum_rexe>
       <th_dsum_cal>12.500000 ms</th_dsum_cal>
     </handle_close>
+</trc:TRACEFILE>
 )");
 }
 

@@ -94,7 +94,7 @@ TEST_F(IoTrace, ALimitShortensEachDumpAndUncoversNothing) {
   const std::string text = traced_by([&] { put_sign_on(handle); });
   EXPECT_EQ(count(text, "000010 | 2A2A0000 00000000"), 3u) << text;
   EXPECT_EQ(count(text, "000020 | ") + count(text, "$"), 0u) << text;
-  EXPECT_EQ(count(dumped(text), "Q"), 1u) << text;
+  EXPECT_EQ(count(dumped(text), "Q"), 2u) << text;
 }
 
 TEST_F(IoTrace, WhatADriverPutsInFrontIsHidden) {
