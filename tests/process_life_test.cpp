@@ -164,7 +164,9 @@ TEST(FatalError, WithoutAnyMemoryEndsItsThreadAlone) {
   EXPECT_FALSE(returned);
 }
 
-#if !defined(__SANITIZE_THREAD__)  // which has a thread of its own
+// One sanitizer has a thread of its own; the other takes what the child's lost stacks held for
+// leaks.
+#if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__)
 TEST(FatalError, InTheLastThreadEndsWithFailure) {
   // A child has only the thread that forked it. This one's stack is free of the test's frames.
   pid_t child = 0;
