@@ -2,6 +2,7 @@
 // come.
 
 #include "base/threads.h"
+#include "compression/compression_handles.h"
 #include "platform/notices.h"
 
 namespace {
@@ -17,7 +18,10 @@ void release_calling_thread() {
 }
 
 // No ThrExit: threads of the host may call until the process is gone, and need the locks.
-void unload(bool) { release_calling_thread(); }
+void unload(bool alone) {
+  release_calling_thread();
+  if (alone) CsRFreeIdleWorkAreas();
+}
 
 }  // namespace
 
