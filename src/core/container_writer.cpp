@@ -185,7 +185,7 @@ IoCode ox_zopput(ZOP_HANDLE handle, u16 id, const void* data, u32 length) {
         [[likely]] {
       place = store_head(place, id, length);
       store_u16(place + length, id);
-      std::memcpy(place, data, length);
+      zop_copy_value(place, data, length);
       return ZOPIO_OK;
     }
   }
