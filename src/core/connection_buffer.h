@@ -58,16 +58,22 @@ IoCode write_slowly(ZopCntl& connection, const u8* bytes, u32 length);
 IoCode read_slowly(ZopCntl& connection, u8* target, u32 length);
 }  // namespace connection_buffer
 
-// What every operation begins with: the thread has a block, the connection no error state, and the
-// thread may use it. It becomes the thread's current one.
-inline Admission zop_admit(ZopThreadGlobals* thread, ZOP_HANDLE handle) {
+// The usual case of zop_admit, which calls nothing. Null decides nothing.
+inline ZopCntl* zop_admit_at_once(ZopThreadGlobals* thread, ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!thread || !connection || connection->owner != thread->thread ||
       connection->error_state != ZOPIO_OK || trace::is_on(3)) [[unlikely]] {
-    return connection_buffer::admit_slowly(thread, handle);
+    return nullptr;
   }
   zop_set_current(*thread, *connection);
-  return {connection, ZOPIO_OK};
+  return connection;
+}
+
+// What every operation begins with: the thread has a block, the connection no error state, and the
+// thread may use it. It becomes the thread's current one.
+inline Admission zop_admit(ZopThreadGlobals* thread, ZOP_HANDLE handle) {
+  if (ZopCntl* connection = zop_admit_at_once(thread, handle)) return {connection, ZOPIO_OK};
+  return connection_buffer::admit_slowly(thread, handle);
 }
 
 // The place for the next length bytes, which count as written and must be filled. Null when it
