@@ -26,7 +26,7 @@ foreach(folder ${test_folders})
     set(program ${room}_tests)
     add_executable(${program} ${test_sources})
     set_target_properties(${program} PROPERTIES ENABLE_EXPORTS ON)  # call stacks name its functions
-    target_link_libraries(${program} PRIVATE zop_rooms failing_allocations
+    target_link_libraries(${program} PRIVATE zop_rooms failing_allocations stand_ins
                                              GTest::gtest GTest::gmock GTest::gtest_main)
     if(NOT CMAKE_CXX_COMPILER_LAUNCHER)
       target_compile_options(${program} PRIVATE -O0 -g1 -fPIC)
