@@ -76,6 +76,7 @@ IoCode flush(ZopCntl& connection) {
     if (const IoCode code = send_buffer(connection, true)) return code;
   }
   zop_empty_buffer(connection);
+  connection.dump_filter.begin_message();
   if (!state.reading && !state.writing) return ZOPIO_OK;
 
   zop_trace_io(&connection, state.reading ? u"FLUSH (READ)" : u"FLUSH(WRITE)", nullptr, 0);
@@ -334,6 +335,7 @@ IoCode zop_reset_output(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection) return ZOPIO_ERROR_NOHANDLE;
   zop_empty_buffer(*connection);
+  connection->dump_filter.begin_message();
   return ZOPIO_OK;
 }
 

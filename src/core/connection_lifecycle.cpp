@@ -93,6 +93,7 @@ bool connect(ZopCntl& connection, ZopOpenInfo& info, ZopOpenOptions* options) {
     return false;
   }
   connection.state.opened = true;
+  connection.dump_filter.begin_with_prefix(zop_buffered_output(connection));
   trace_conversation(connection);
   connection.compression_level =
       zop_drv_option(handle, kOptionCompression, compression_to_offer(connection, info));
@@ -378,6 +379,7 @@ IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode) {
     ox_drvstate(&connection->driver, kEventCurrentHandle);
     zop_count_calls(handle, kNoCallPending);
     zop_empty_buffer(*connection);
+    connection->dump_filter.begin_message();
     if (mode != kCancelAndClose) return ZOPIO_OK;
   }
   free_if_there(ref, {kTraceModule, __LINE__});

@@ -2,10 +2,10 @@
 
 #include <cstring>
 #include <span>
+#include "core/shown_texts.h"
 
 #include "core/connection_lifecycle.h"
 #include "core/connection_table.h"
-#include "core/io_trace.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
@@ -43,9 +43,32 @@ void describe(ZopCntl& connection, VEM_UC (&line)[128]) {
       connection.driver_id, connection.io.size, format.version,
       name_in(kByteOrders, format.byte_order), name_in(kFloatFormats, format.float_format),
       format.code_page.data(), kCompressions[connection.compression_level & 3],
-      connection.partner.host, connection.handshake_sent, connection.handshake_received,
-      connection.compression_level, connection.state.closed ? u"closed" : u"",
+      zop_shown_route(connection.partner.host).data(), connection.handshake_sent,
+      connection.handshake_received, connection.compression_level,
+      connection.state.closed ? u"closed" : u"",
       zop_driver_text(zop_driver_info(connection)).data());
+}
+
+// Not so in the middle of a message, nor where a driver may have put its logon record in front.
+bool buffer_begins_with_container(const ZopCntl& connection) {
+  if (!connection.state.writing) return !connection.io.later_piece;
+  return connection.handshake_received != 0 &&
+         connection.statistics.write_bytes <= connection.io.size;
+}
+
+void dump_without_secrets(const ZopCntl& connection, std::span<const u8> bytes) {
+  std::FILE* file = zop_check_thread_trace();
+  if (!file) return;
+  SecretFilter filter;
+  if (!buffer_begins_with_container(connection)) filter.lose_track();
+  for (u32 offset = 0; offset < bytes.size(); offset += sizeof(HexLine)) {
+    HexLine line = {};
+    const std::size_t count = std::min(line.size(), bytes.size() - offset);
+    std::copy_n(&bytes[offset], count, line.begin());
+    filter.hide({line.data(), count}, connection.secret_call);
+    write_hex_line(file, 0, offset, line);
+  }
+  std::fflush(file);
 }
 
 }  // namespace
@@ -137,9 +160,11 @@ void zop_dump_last_buffer(ZOP_HANDLE handle) {
   if (zop_debug_level < kBufferDumpLevel || !connection || !connection->io.start) return;
   const IoBuffer& io = connection->io;
   const bool sent = connection->state.writing;
-  const std::span held(io.start, sent ? io.size : io.received);
+  const std::span held(io.start, !sent               ? io.received
+                                 : io.room < io.size ? io.size - io.room
+                                                     : io.size);
   const auto length = static_cast<u32>(std::ranges::search(held, kEndMarker).end() - held.begin());
   zop_trace_printf(u"[%d] ZOP last %s buffer (leng: %d)\n", handle, sent ? u"sent" : u"received",
                    length);
-  zop_trace_io(connection, nullptr, io.start, length);
+  dump_without_secrets(*connection, held.first(length));
 }

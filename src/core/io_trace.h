@@ -19,7 +19,8 @@ inline bool zop_is_io_traced(const ZopCntl& connection) {
 // tracing is on or not. That costs three loads.
 inline void zop_trace_io(ZopCntl* connection, const VEM_UC* operation, const void* data,
                          u32 length) {
-  if (connection != nullptr && zop_is_io_traced(*connection)) [[unlikely]] {
+  if (connection == nullptr) return;
+  if (zop_is_io_traced(*connection)) [[unlikely]] {
     io_trace::write(*connection, operation, data, length);
   } else if (length != 0) {
     connection->dump_filter.lose_track();

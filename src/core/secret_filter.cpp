@@ -20,15 +20,9 @@ bool holds_values(u16 id) {
 
 }  // namespace
 
-void SecretFilter::add_prefix(u32 length) {
-  if (length == 0) return;
-  if (place_ == Place::kPrefix) {
-    left_ += length;
-  } else if (place_ == Place::kId) {
-    go_to(Place::kPrefix, length);
-  } else {
-    lose_track();
-  }
+void SecretFilter::begin_with_prefix(u32 length) {
+  begin_message();
+  if (length != 0) go_to(Place::kPrefix, length);
 }
 
 void SecretFilter::hide(std::span<u8> bytes, bool all_values) {

@@ -14,8 +14,9 @@ class SecretFilter {
 
   // The next byte is the first of a message.
   void begin_message() { *this = {}; }
-  // The message begins with so many more bytes of a driver's, such as a logon record.
-  void add_prefix(u32 length);
+  // The same, but in front of its containers stand so many bytes of a driver's, which are hidden:
+  // the gateway's logon record holds a password.
+  void begin_with_prefix(u32 length);
   // Bytes have passed unseen: all is hidden up to the next begin_message.
   void lose_track() { place_ = Place::kUnknown; }
 

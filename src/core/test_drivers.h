@@ -55,7 +55,9 @@ class ScriptedTransport {
     zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
       if (connection.driver.state == this) ox_zopfree(handle, u"test", __LINE__);
     });
-    if (installed_[type_] == this) installed_[type_] = nullptr;
+    if (installed_[type_] != this) return;
+    installed_[type_] = nullptr;
+    zopio_register_driver(type_, {});
   }
   ScriptedTransport(const ScriptedTransport&) = delete;
   ScriptedTransport& operator=(const ScriptedTransport&) = delete;

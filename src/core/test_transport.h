@@ -26,6 +26,9 @@ class ConnectionTest : public testing::Test {
   std::string trace_file() const { return files_named("zop", "zopstx"); }
   std::string statistics_file() const { return files_named("zopstx"); }
 
+  static bool contains(std::string_view text, std::string_view part) {
+    return text.find(part) != text.npos;
+  }
   static ZopCntl& block_of(ZOP_HANDLE handle) { return *zop_get_cntl_any(handle); }
   static LastError& last_error() { return zop_get_globals()->last; }
 

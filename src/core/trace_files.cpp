@@ -237,6 +237,7 @@ IoCode zop_set_thread_trace_file(std::FILE* file) { return replace_file(kTrace, 
 IoCode zop_set_stat_trace_file(std::FILE* file) { return replace_file(kStatistics, file); }
 
 void zop_close_thread_traces(ZopThreadGlobals* block) {
+  if (block == nullptr) return;
   close_file(*block, kTrace);
   close_file(*block, kStatistics);
 }
