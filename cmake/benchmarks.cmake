@@ -4,7 +4,7 @@ add_custom_target(benchmarks)
 foreach(source ${bench_sources})
   get_filename_component(name ${source} NAME_WE)
   add_executable(${name} EXCLUDE_FROM_ALL ${source})
-  target_link_libraries(${name} PRIVATE zop_rooms benchmark icuuc)
+  target_link_libraries(${name} PRIVATE zop_rooms benchmark icuuc z)
   add_dependencies(benchmarks ${name})
 endforeach()
 

@@ -2,6 +2,7 @@
 #include "platform/failing_allocations.h"
 
 #include <dlfcn.h>
+#include <link.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -40,6 +41,20 @@ UNWATCHED bool fails_now() {
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 
+extern "C" [[gnu::weak]] void __lsan_ignore_object(const void*);
+
+namespace {
+
+// The search for leaks spares the loader's blocks, but can no longer tell them by their caller.
+UNWATCHED void* spared_if_loaders(void* block, const void* caller) {
+  constexpr u64 kLoaderSize = 1 << 20;  // at most; no library lies above it
+  const bool is_loaders = reinterpret_cast<u64>(caller) - _r_debug.r_ldbase < kLoaderSize;
+  if (is_loaders && __lsan_ignore_object != nullptr) __lsan_ignore_object(block);
+  return block;
+}
+
+}  // namespace
+
 extern "C" {
 void* __interceptor_malloc(size_t);
 void* __interceptor_calloc(size_t, size_t);
@@ -47,11 +62,17 @@ void* __interceptor_realloc(void*, size_t);
 int __sanitizer_install_malloc_and_free_hooks(void (*)(const volatile void*, size_t),
                                               void (*)(const volatile void*));
 
+// Also keeps the sanitizer's marks off the real stack, where a killed thread would leave them
+// behind.
+REPLACEMENT const char* __asan_default_options() { return "detect_stack_use_after_return=1"; }
+
 REPLACEMENT void* malloc(size_t size) noexcept {
-  return fails_now() ? nullptr : __interceptor_malloc(size);
+  if (fails_now()) return nullptr;
+  return spared_if_loaders(__interceptor_malloc(size), __builtin_return_address(0));
 }
 REPLACEMENT void* calloc(size_t count, size_t size) noexcept {
-  return fails_now() ? nullptr : __interceptor_calloc(count, size);
+  if (fails_now()) return nullptr;
+  return spared_if_loaders(__interceptor_calloc(count, size), __builtin_return_address(0));
 }
 REPLACEMENT void* realloc(void* block, size_t size) noexcept {
   return size != 0 && fails_now() ? nullptr : __interceptor_realloc(block, size);

@@ -6,10 +6,13 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <latch>
+#include <memory>
 #include <thread>
 #include <vector>
 
 #include "base/named_locks.h"
+#include "platform/failing_allocations.h"
 #include "platform/platform.h"
 #include "tables/runtime_error.h"
 #include "zop/zop.h"
@@ -110,6 +113,33 @@ TEST(EndOfProcess, LeavesLocksAndThreadValuesToThoseWhoStillCall) {
   for (std::thread& thread : threads) thread.join();
 }
 
+// The main thread's values need a lock, under which another thread makes its first call.
+void exit_while_a_thread_begins() {
+  static ThrCSRec lock;
+  static ThrKey key = kNoKey;
+  static std::latch locked(1), ending(1);
+  ThrKeyGet(&key, [](void*) {
+    ending.count_down();
+    ThrCSLock(&lock);
+    ThrCSUnlock(&lock);
+  });
+  ThrKeyVarSet(&key, &key);
+  std::thread([] {
+    ThrCSLock(&lock);
+    locked.count_down();
+    ending.wait();
+    ThrGetCurrentId();
+    ThrCSUnlock(&lock);
+  }).detach();
+  locked.wait();
+  alarm(20);
+  std::exit(0);
+}
+
+TEST(EndOfProcess, DoesNotHangOverAThreadThatBeginsToCall) {
+  EXPECT_EXIT(exit_while_a_thread_begins(), ExitedWithCode(0), "");
+}
+
 // ---- A fatal error ---------------------------------------------------------------------------
 
 TEST(FatalError, InTheMainThreadSaysWhyAndEndsWithFailure) {
@@ -122,7 +152,21 @@ TEST(FatalError, InTheMainThreadSaysWhyAndEndsWithFailure) {
       ExitedWithCode(255), "NO_ROOM.*\n.*2: 4711 bytes");
 }
 
-#if !defined(__SANITIZE_THREAD__)  // which has a thread of its own
+TEST(FatalError, WithoutAnyMemoryEndsItsThreadAlone) {
+  bool returned = false;
+  std::thread([&returned] {
+    const ITAB_H table = new_table();
+    const std::unique_ptr<TABH, decltype(&ItDeleteU)> owner(table, ItDeleteU);
+    const FailingAllocation no_memory(1, FailingAllocation::kAndAllLater);
+    for (int line = 0; line < 1'000'000; ++line) ItAppLineU(table);
+    returned = true;
+  }).join();
+  EXPECT_FALSE(returned);
+}
+
+// One sanitizer has a thread of its own; the other takes what the child's lost stacks held for
+// leaks.
+#if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__)
 TEST(FatalError, InTheLastThreadEndsWithFailure) {
   // A child has only the thread that forked it. This one's stack is free of the test's frames.
   pid_t child = 0;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "network/close_and_shutdown.h"
 #include "network/connect_and_accept.h"
 #include "network/control_message_actions.h"
 #include "network/control_messages.h"
@@ -250,6 +251,8 @@ i32 NiBufRead(NiBufExt* ext, void* buffer, i32 size, i32 timeout, i32* read) {
 i32 NiBufReceive(NiHandle hdl, NiBufPacket** packet, i32 timeout) {
   TRACE(3, u"\nNiBufReceive starting\n");
   *packet = nullptr;
+  const network::HandleInUse use(u"NiIGetXhdl", hdl);
+  if (use.rec == nullptr) return NIEINVAL;
   NiBufExt* ext = nullptr;
   if (const i32 rc = NiIGetXhdl(hdl, &ext); rc != 0) return rc;
   if (const i32 rc = NiPeek(hdl, timeout); rc != 0) return rc;

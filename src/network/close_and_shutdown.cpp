@@ -9,6 +9,7 @@
 namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxi";
+constexpr u32 kClosed = 1u << 31;  // in NiHdlRec::calls, until the record is released
 
 i32 close_socket(NiHandle hdl, SI_SOCK sock) {
   const i32 rc = SiClose(&sock);
@@ -16,18 +17,10 @@ i32 close_socket(NiHandle hdl, SI_SOCK sock) {
   return NI_SOCKET_FAILURE(u"NiICloseHandle", SI_FN_CLOSE, hdl, sock, rc, nullptr);
 }
 
-}  // namespace
-
-i32 NiICloseHandle(NiHdlRec** handle) {
-  NiHdlRec* const rec = *handle;
-  // Of several threads that close the handle, one does it.
-  const u32 state = rec->state.exchange(NI_FREE);
-  if (state <= NI_FREE) {
-    *handle = nullptr;
-    return 0;
-  }
-
+// Frees all that a closed record holds. state is what it was before the close.
+i32 release_record(NiHdlRec* rec, u32 state) {
   const NiHandle hdl = NiRecToHdl(rec);
+  rec->state = NI_FREE;  // again: a call may have completed its connect since
   if (NiHdlRec* accepted = rec->accepted.resolve()) NiICloseHandle(&accepted);
   if (state == NI_CONN_WAIT) {
     NI_TRACE(rec, u"NiIClosehandle called while waiting for connection for hdl %d\n", hdl);
@@ -51,7 +44,47 @@ i32 NiICloseHandle(NiHdlRec** handle) {
   network::give_back_number(rec);
 
   if (local_sock.socket != -1) close_socket(hdl, local_sock);
-  const i32 rc = sock.socket != -1 ? close_socket(hdl, sock) : 0;
+  return sock.socket != -1 ? close_socket(hdl, sock) : 0;
+}
+
+// Whoever leaves a closed record last releases it.
+i32 leave_record(NiHdlRec* rec, u32 state) {
+  u32 left = --rec->calls;
+  const bool is_last = left == kClosed && rec->calls.compare_exchange_strong(left, 0);
+  return is_last ? release_record(rec, state) : 0;
+}
+
+void wake_waiting_calls(const NiHdlRec* rec) {
+  const platform::LockGuard guard(network::handles_lock);
+  if (rec->sock.socket != -1) platform::socket_shutdown(rec->sock.socket, SI_SHUT_BOTH);
+}
+
+}  // namespace
+
+network::HandleInUse::HandleInUse(const VEM_UC* caller, NiHandle hdl)
+    : rec(valid_record(caller, hdl)) {
+  if (rec == nullptr) return;
+  if ((++rec->calls & kClosed) == 0 && rec->in_use()) return;
+  leave_record(std::exchange(rec, nullptr), NI_CONNECTED);  // it was closed this moment
+  NI_FAILURE(NIEINVAL, u"");
+}
+
+network::HandleInUse::~HandleInUse() {
+  if (rec != nullptr) leave_record(rec, NI_CONNECTED);
+}
+
+i32 NiICloseHandle(NiHdlRec** handle) {
+  NiHdlRec* const rec = *handle;
+  // Of several threads that close the handle, one does it.
+  const u32 state = rec->state.exchange(NI_FREE);
+  if (state <= NI_FREE) {
+    *handle = nullptr;
+    return 0;
+  }
+  const bool is_alone = rec->calls++ == 0;
+  rec->calls |= kClosed;
+  if (!is_alone) wake_waiting_calls(rec);
+  const i32 rc = leave_record(rec, state);
   if (rc == 0) *handle = nullptr;
   return rc;
 }

@@ -9,6 +9,8 @@
 // Closes the handle with all it holds: its buffered extension, a connection accepted on it and not
 // yet collected, sockets on their way from another process. The number is free again at once. The
 // handle is gone even when closing the socket fails; *rec becomes null only on success.
+// Where another thread reads, writes or waits on the handle (HandleInUse), the connection is broken
+// off; that call fails, and frees the number as it returns.
 i32 NiICloseHandle(NiHdlRec** rec);
 i32 NiCloseHandle(NiHandle hdl);
 i32 NiCloseHandleKP(NiHandle hdl);  // the same
@@ -19,6 +21,19 @@ i32 NiIShutdownHandle(NiHdlRec* rec, i32 direction);
 i32 NiShutdownHandle(NiHandle hdl, i32 direction);
 
 namespace network {
+
+// valid_record for a call that may wait for the partner. While this lives, record, packets and
+// socket stay those of its connection: a call that woke up in the next one's would send it the
+// memory behind its buffer.
+class HandleInUse {
+ public:
+  HandleInUse(const VEM_UC* caller, NiHandle hdl);
+  ~HandleInUse();
+  HandleInUse(const HandleInUse&) = delete;
+  HandleInUse& operator=(const HandleInUse&) = delete;
+
+  NiHdlRec* rec;  // null: no valid handle
+};
 
 // Closes a handle at the end unless it was given away.
 class HeldHandle {

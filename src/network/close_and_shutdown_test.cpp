@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "network/buffered_handles.h"
 #include "network/network_calls.h"
 #include "network/test_handle.h"
 
@@ -44,6 +45,46 @@ TEST(Close, ByManyThreadsHappensOnce) {
     for (NiHdlRec*& rec : next) ASSERT_EQ(NiCreateHandle(-1, &rec), 0);
     EXPECT_NE(next[0], next[1]) << "the number was given back twice";
     for (NiHdlRec*& rec : next) NiICloseHandle(&rec);
+  }
+}
+
+TEST(Close, UnderAWriterLetsNothingReachTheNextPartner) {
+  const std::string body(8'000'000, 'b');
+  for (const i32 timeout : {NI_BLOCK, 60'000}) {
+    const TestHandle side(8192);
+    std::thread writer([&] {
+      EXPECT_NE(NiWrite(side.hdl, body.data(), static_cast<i32>(body.size()), timeout, nullptr), 0);
+    });
+    side.peer.receive(1);  // the writer is inside
+    EXPECT_EQ(NiCloseHandle(side.hdl), 0);
+    const TestHandle next;
+    side.peer.receive(body.size() + 3);
+    EXPECT_EQ(NiShutdownHandle(next.hdl, SI_SHUT_SEND), 0);
+    EXPECT_EQ(next.peer.receive(body.size()).size(), 0u);
+    writer.join();
+  }
+}
+
+TEST(Close, UnderAReaderEndsItsReadAndThenFreesTheNumber) {
+  for (const bool buffered : {false, true}) {
+    const TestHandle side;
+    if (buffered) {
+      ASSERT_EQ(NiBufHdlInit(side.rec), 0);
+    }
+    char buffer[100];
+    i32 length = 0;
+    // Either kind of handle keeps half a ping in a packet, into which the next read goes on.
+    side.peer.send(std::string_view("\0\0\0\x08NI_P", 8));
+    ASSERT_EQ(NiRead(side.hdl, buffer, sizeof buffer, 20, &length), NIETIMEOUT);
+    std::thread reader([&] {
+      const i32 rc = NiRead(side.hdl, buffer, sizeof buffer, NI_BLOCK, &length);
+      EXPECT_TRUE(rc == NIECONN_BROKEN || rc == NIEINVAL) << rc;  // the second: it came too late
+    });
+    platform::sleep_ms(20);
+    EXPECT_EQ(NiCloseHandle(side.hdl), 0);
+    reader.join();
+    EXPECT_TRUE(side.peer.at_end());
+    EXPECT_EQ(TestHandle().hdl, side.hdl);
   }
 }
 

@@ -1,6 +1,7 @@
 #include "network/control_message_actions.h"
 
 #include "network/buffered_test_fixture.h"
+#include "trace/error_record.h"
 
 namespace {
 
@@ -40,6 +41,18 @@ TEST_F(ControlMessageActions, AnswerOpcodes) {
   EXPECT_EQ(report(), std::pair(2, -13));
   EXPECT_EQ(report(), std::pair(0, -13));
   EXPECT_EQ(report(), std::pair(0, -13));
+}
+
+TEST(AnswerToAnOpcode, TellsNothingOfAnOlderFailure) {
+  const network_test::TestHandle side;
+  ErrSet(kNiComponent, kNiVersion, nullptr, 0, u"a secret", NIEVERSION, u"of another connection");
+  side.peer.send(control_message(1));
+  char buffer[100];
+  i32 length = 0;
+  EXPECT_EQ(NiRead(side.hdl, buffer, sizeof buffer, network_test::kPatience, &length), NIEPING);
+  const std::string answer = receive_message(side.peer);
+  EXPECT_NE(answer.find("invalid client version"), std::string::npos);
+  EXPECT_EQ(answer.find("secret"), std::string::npos);
 }
 
 TEST_F(ControlMessageActions, KeepFewAnswersForWhoDoesNotReadThem) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "network/close_and_shutdown.h"
 #include "network/control_output.h"
 #include "network/message_framing.h"
 #include "network/network_calls.h"
@@ -182,6 +183,7 @@ i32 NiSendErr(NiHdlRec* rec, i32 timeout, i32 code) {
 }
 
 i32 NiSendMsg(NiHdlRec* rec, i32 timeout, u8 opcode, const void* data, i32 length) {
+  ErrClear();  // an older failure with the same code would travel along, be it another partner's
   // Callers rely on: a partner too old for opcodes reads this as the report of a wrong version.
   NI_FAILURE(NIEVERSION, u"");
   NI_TRACE(rec, u"NiSendMsg: send ni-opcode %d to hdl %d (buflen %d)\n", opcode, NiRecToHdl(rec),
@@ -258,23 +260,27 @@ i32 NiICheck2Cancel(NiHdlRec* rec) {
 // ---- Public calls ----------------------------------------------------------------------------
 
 i32 NiCheck(NiHandle hdl, i32 timeout) {
-  NiHdlRec* const rec = network::valid_record(u"NiCheck", hdl);
+  const network::HandleInUse use(u"NiCheck", hdl);
+  NiHdlRec* const rec = use.rec;
   return rec != nullptr ? NiICheck(rec, timeout, 0) : NIEINVAL;
 }
 
 i32 NiCheck1(NiHandle hdl, i32 timeout) {
-  NiHdlRec* const rec = network::valid_record(u"NiCheck1", hdl);
+  const network::HandleInUse use(u"NiCheck1", hdl);
+  NiHdlRec* const rec = use.rec;
   return rec != nullptr ? NiICheck(rec, timeout, 1) : NIEINVAL;
 }
 
 i32 NiCheckEx(NiHandle hdl, i32 timeout, u8 answer, u32* sent) {
-  NiHdlRec* const rec = network::valid_record(u"NiCheckEx", hdl);
+  const network::HandleInUse use(u"NiCheckEx", hdl);
+  NiHdlRec* const rec = use.rec;
   return rec != nullptr ? NiICheckEx(rec, timeout, answer, sent) : NIEINVAL;
 }
 
 i32 NiCheck2(NiHandle hdl, i32 timeout, u32* pending) {
   if (pending == nullptr) return NIEINVAL;
-  NiHdlRec* const rec = network::valid_record(u"NiCheck2", hdl);
+  const network::HandleInUse use(u"NiCheck2", hdl);
+  NiHdlRec* const rec = use.rec;
   return rec != nullptr ? NiICheck2(rec, timeout, pending) : NIEINVAL;
 }
 

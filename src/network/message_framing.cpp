@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "network/address_texts.h"
+#include "network/close_and_shutdown.h"
 #include "network/connect_and_accept.h"
 #include "network/control_message_actions.h"
 #include "network/control_messages.h"
@@ -371,7 +372,8 @@ i32 NiIRead(NiHdlRec* rec, void* buffer, i32 size, const platform::Deadline& dea
 // ---- Public calls ----------------------------------------------------------------------------
 
 i32 NiWrite(NiHandle hdl, const void* buffer, i32 length, i32 timeout, i32* written) {
-  NiHdlRec* const rec = network::valid_record(u"NiWrite", hdl);
+  const network::HandleInUse use(u"NiWrite", hdl);
+  NiHdlRec* const rec = use.rec;
   if (rec == nullptr) return NIEINVAL;
   if (rec->buf_ops != nullptr) {
     return rec->buf_ops->write(rec->buf_ext, buffer, length, timeout, written);
@@ -381,19 +383,22 @@ i32 NiWrite(NiHandle hdl, const void* buffer, i32 length, i32 timeout, i32* writ
 
 i32 NiRead(NiHandle hdl, void* buffer, i32 size, i32 timeout, i32* read) {
   if ((buffer == nullptr && size != 0) || read == nullptr || size < 0) return NIEINVAL;
-  NiHdlRec* const rec = network::valid_record(u"NiRead", hdl);
+  const network::HandleInUse use(u"NiRead", hdl);
+  NiHdlRec* const rec = use.rec;
   if (rec == nullptr) return NIEINVAL;
   if (rec->buf_ops != nullptr) return rec->buf_ops->read(rec->buf_ext, buffer, size, timeout, read);
   return read_plain(rec, buffer, size, timeout, read);
 }
 
 i32 NiRawWrite(NiHandle hdl, const void* buffer, i32 length, i32 timeout, i32* written) {
-  NiHdlRec* const rec = network::valid_record(u"NiRawWrite", hdl);
+  const network::HandleInUse use(u"NiRawWrite", hdl);
+  NiHdlRec* const rec = use.rec;
   return rec != nullptr ? NiIWrite(rec, buffer, length, timeout, RAW_IO, written) : NIEINVAL;
 }
 
 i32 NiRawRead(NiHandle hdl, void* buffer, i32 size, i32 timeout, i32* read) {
-  NiHdlRec* const rec = network::valid_record(u"NiRawRead", hdl);
+  const network::HandleInUse use(u"NiRawRead", hdl);
+  NiHdlRec* const rec = use.rec;
   if (rec == nullptr) return NIEINVAL;
   if (rec->held_input == nullptr || size <= 0)
     return NiIRead(rec, buffer, size, timeout, RAW_IO, read);

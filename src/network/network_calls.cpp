@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "network/address_texts.h"
+#include "network/close_and_shutdown.h"
 #include "network/datagrams.h"
 #include "network/name_lookup_cache.h"
 #include "network/own_addresses.h"
@@ -82,7 +83,8 @@ bool fits(const VEM_UC* name, std::size_t units) {
 }
 
 i32 wait_for(const VEM_UC* caller, NiHandle hdl, u32 what, i32 timeout, bool through_buffers) {
-  NiHdlRec* const rec = network::valid_record(caller, hdl);
+  const network::HandleInUse use(caller, hdl);
+  NiHdlRec* const rec = use.rec;
   if (rec == nullptr) return NIEINVAL;
   const bool is_listening = rec->state == NI_LISTEN;
   if (is_listening && what == SI_PEEK_WRITE) {

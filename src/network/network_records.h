@@ -197,6 +197,7 @@ struct alignas(64) NiHdlRec : NiConnection {
   std::atomic<u32> output_taken;
   std::atomic<bool> has_control_rest;  // spares a reader the lock
   std::atomic<bool> input_ended;       // by a shutdown, after which this system would still deliver
+  std::atomic<u32> calls;  // that work on the record, and a closing (network::HandleInUse)
 
   bool in_use() const { return state.load(std::memory_order_acquire) > NI_FREE; }
 };

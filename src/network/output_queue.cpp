@@ -1,6 +1,7 @@
 #include "network/output_queue.h"
 
 #include "network/buffered_input.h"
+#include "network/close_and_shutdown.h"
 #include "network/control_messages.h"
 #include "network/handle_settings.h"
 #include "network/message_framing.h"
@@ -108,6 +109,8 @@ i32 NiBufWrite(NiBufExt* ext, const void* buffer, i32 length, i32 timeout, i32* 
 
 i32 NiBufSend(NiHandle hdl, NiBufPacket** packet, i32 timeout) {
   TRACE(3, u"\nNiBufSend starting\n");
+  const network::HandleInUse use(u"NiIGetXhdl", hdl);
+  if (use.rec == nullptr) return NIEINVAL;
   NiBufExt* ext = nullptr;
   if (const i32 rc = NiIGetXhdl(hdl, &ext); rc != 0) return rc;
   if (const i32 rc = NiBufCheckErr(ext, 2); rc != 0) return rc;

@@ -14,7 +14,9 @@ struct LibraryNotices {
   void (*forked)();
   // At the unloading or at the end of the process, in which case other threads may go on calling
   // for as long as they like. alone: no thread but this one has ever been watched, and none will be
-  // before the notice returns. Only then may it free what watched threads share.
+  // before the notice returns. Only then may it free what watched threads share. The calling
+  // thread has had its thread_end. A thread that asks to be watched waits meanwhile with whatever
+  // it holds, so the notice must not wait for a lock under which that can happen (the trace's).
   void (*unload)(bool alone);
 };
 extern const LibraryNotices library_notices;

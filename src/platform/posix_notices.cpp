@@ -1,4 +1,5 @@
 #include <dlfcn.h>
+#include <execinfo.h>
 #include <link.h>
 #include <pthread.h>
 
@@ -39,12 +40,22 @@ bool register_thread_end() {
   return key_exists && pthread_setspecific(end_key, &watched) == 0;
 }
 
+// The C library loads what unwinds a stack at the first need, and aborts when it cannot. That would
+// be the end of a thread whose memory has run out.
+void load_unwinder() {
+  void* frame = nullptr;
+  backtrace(&frame, 1);
+}
+
 __attribute__((constructor)) void notice_load() {
+  load_unwinder();
   pthread_atfork(nullptr, nullptr, library_notices.forked);  // unloading takes it back
   library_notices.load();
 }
 
 __attribute__((destructor)) void notice_unload() {
+  // Not under key_lock: this takes locks under which another thread may ask to be watched.
+  library_notices.thread_end();
   {
     const LockGuard guard(key_lock);
     unloading = true;

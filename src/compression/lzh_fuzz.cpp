@@ -1,0 +1,7 @@
+// Any bytes as an LZH stream and as a text to compress, in any pieces.
+#include "compression/test_fuzzing.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
+  fuzz_codec(data, size, CS_LZH, /*least_room=*/1);
+  return 0;
+}
