@@ -3,7 +3,7 @@
 cmake_minimum_required(VERSION 3.25)
 
 # Bottom up. The README's map tells what lives in each.
-set(order platform text formatter base blocks host trace tables network codepages languages core
+set(order platform text formatter base blocks host trace tables compression network codepages languages core
           call gateway api)
 
 # The includes that may point upwards, as patterns of "room -> header".

@@ -341,7 +341,7 @@ TEST(NetworkRoad, WakesUpAndHandsOverOrSaysThatMemoryIsShort) {
     const auto take = [&] {
       NiHandle taken = kNoHandle;
       i32 rc = NIETIMEOUT;
-      for (int i = 0; i < 2000 && rc == NIETIMEOUT; ++i) {
+      for (int i = 0; i < 100 && rc == NIETIMEOUT; ++i) {  // a lost step never comes
         rc = NiWriteOK(owners.client, 1);
         if (rc == 0 || rc == NIETIMEOUT) rc = NiAccept(owners.server, 1, &taken, nullptr);
       }

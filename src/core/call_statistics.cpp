@@ -38,7 +38,8 @@ void write_switch(const ZopCntl& connection) {
 
 // ---- Times and bytes ---------------------------------------------------------------------------
 void clear_call(ZopCallStatistics& s) {
-  s.read_bytes = s.write_bytes = s.recv_bytes = s.sent_bytes = 0;
+  s.read_bytes = s.write_bytes = 0;
+  s.recv_bytes = s.sent_bytes = 0;
   s.start_write = s.end_read = 0;
   s.rexe_time = s.exe_time = s.call_time = s.send_time = s.recv_time = 0;
   set_text(s.tid, u"");
@@ -154,7 +155,8 @@ void ox_zopendwrite(ZOP_HANDLE handle) {
     s.call_time = s.end_write - s.start_read;
     REPORT(*connection, u"EWRITE [StartRead...EndWrite] Calling Time %lf\n", s.call_time);
   }
-  REPORT(*connection, u"EWRITE [StartWrite...EndWrite] %.0lf * Time %lf\n", s.write_bytes, time);
+  REPORT(*connection, u"EWRITE [StartWrite...EndWrite] %.0lf * Time %lf\n", double(s.write_bytes),
+         time);
   s.write_bytes = 0;
   if (serves) zop_stx_call_end(handle, u"ox_zopendwrite");
   if (zop_hooks.message_written != nullptr) zop_hooks.message_written(handle);
@@ -184,7 +186,7 @@ void ox_zopendread(ZOP_HANDLE handle) {
   const double time = s.end_read - s.start_read;
   s.recv_bytes += s.read_bytes;
   s.recv_time += time;
-  REPORT(*connection, u"EREAD [StartRead...EndRead] %lf * Time %lf\n", s.read_bytes, time);
+  REPORT(*connection, u"EREAD [StartRead...EndRead] %lf * Time %lf\n", double(s.read_bytes), time);
   s.read_bytes = 0;
   if (calls) zop_stx_call_end(handle, u"ox_zopendread");
 }

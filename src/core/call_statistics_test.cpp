@@ -8,7 +8,7 @@
 
 namespace {
 
-struct CallStatistics : TraceTest {
+struct CallStatistics : ProtocolTraceTest {
   CallStatistics() {
     strcpy_blankpadU16(ox_GetSysFormat() + kInfoOwnName.offset, u"here", kInfoOwnName.length);
     strcpy_blankpadU16(ox_GetSysFormat() + kInfoIpAddress.offset, u"192.0.2.1",

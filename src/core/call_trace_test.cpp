@@ -5,7 +5,7 @@
 
 namespace {
 
-using CallTrace = TraceTest;
+using CallTrace = ProtocolTraceTest;
 
 TEST_F(CallTrace, OnlyUnexpectedResultsGoIntoTheErrorFile) {
   const u32 normal[] = {ZOP_RETRY, ZOP_CLOSED, 0};

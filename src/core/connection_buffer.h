@@ -58,16 +58,22 @@ IoCode write_slowly(ZopCntl& connection, const u8* bytes, u32 length);
 IoCode read_slowly(ZopCntl& connection, u8* target, u32 length);
 }  // namespace connection_buffer
 
-// What every operation begins with: the thread has a block, the connection no error state, and the
-// thread may use it. It becomes the thread's current one.
-inline Admission zop_admit(ZopThreadGlobals* thread, ZOP_HANDLE handle) {
+// The usual case of zop_admit, which calls nothing. Null decides nothing.
+inline ZopCntl* zop_admit_at_once(ZopThreadGlobals* thread, ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!thread || !connection || connection->owner != thread->thread ||
       connection->error_state != ZOPIO_OK || trace::is_on(3)) [[unlikely]] {
-    return connection_buffer::admit_slowly(thread, handle);
+    return nullptr;
   }
   zop_set_current(*thread, *connection);
-  return {connection, ZOPIO_OK};
+  return connection;
+}
+
+// What every operation begins with: the thread has a block, the connection no error state, and the
+// thread may use it. It becomes the thread's current one.
+inline Admission zop_admit(ZopThreadGlobals* thread, ZOP_HANDLE handle) {
+  if (ZopCntl* connection = zop_admit_at_once(thread, handle)) return {connection, ZOPIO_OK};
+  return connection_buffer::admit_slowly(thread, handle);
 }
 
 // The place for the next length bytes, which count as written and must be filled. Null when it
@@ -80,7 +86,7 @@ inline u8* zop_claim_output(ZopCntl& connection, u64 length) {
   u8* place = io.cursor;
   io.cursor += length;
   io.room -= static_cast<u32>(length);
-  if (!connection.state.spooled) connection.statistics.write_bytes += static_cast<u32>(length);
+  if (!connection.state.spooled) connection.statistics.write_bytes += length;
   return place;
 }
 
@@ -92,8 +98,29 @@ inline const u8* zop_take_input(ZopCntl& connection, u64 length) {
   const u8* bytes = io.cursor;
   io.cursor += length;
   io.unread -= static_cast<u32>(length);
-  connection.statistics.read_bytes += static_cast<u32>(length);
+  connection.statistics.read_bytes += length;
   return bytes;
+}
+
+// Most values are so short that a call of memcpy would cost more than the copying: they are moved
+// as two pieces of a fixed size, which may overlap.
+inline void zop_copy_value(void* target, const void* source, u32 length) {
+  const auto copy_ends = [=](u32 size) {
+    std::memcpy(target, source, size);
+    std::memcpy(static_cast<u8*>(target) + length - size,
+                static_cast<const u8*>(source) + length - size, size);
+  };
+  if (length > 32) {
+    std::memcpy(target, source, length);
+  } else if (length >= 16) {
+    copy_ends(16);
+  } else if (length >= 8) {
+    copy_ends(8);
+  } else if (length >= 4) {
+    copy_ends(4);
+  } else if (length != 0) {
+    std::memcpy(target, source, length);
+  }
 }
 
 // ox_zopwrite and ox_zopread for a connection that has been admitted and has not failed since.
@@ -102,7 +129,7 @@ inline IoCode zop_write(ZopCntl& connection, const void* bytes, u32 length) {
   if (!place) [[unlikely]] {
     return connection_buffer::write_slowly(connection, static_cast<const u8*>(bytes), length);
   }
-  if (length != 0) std::memcpy(place, bytes, length);
+  zop_copy_value(place, bytes, length);
   return ZOPIO_OK;
 }
 inline IoCode zop_read(ZopCntl& connection, void* target, u32 length) {
@@ -110,7 +137,7 @@ inline IoCode zop_read(ZopCntl& connection, void* target, u32 length) {
   if (!bytes) [[unlikely]] {
     return connection_buffer::read_slowly(connection, static_cast<u8*>(target), length);
   }
-  if (target) std::memcpy(target, bytes, length);
+  if (target) zop_copy_value(target, bytes, length);
   return ZOPIO_OK;
 }
 

@@ -10,6 +10,7 @@
 #include "core/test_transport.h"
 #include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
+#include "text/character_classes.h"
 
 namespace {
 
@@ -97,7 +98,8 @@ TEST_F(ConnectionLifecycle, RetriesThatNeverAskForTheErrorLeaveNoBlocksBehind) {
 
 TEST_F(ConnectionLifecycle, AnOpenSurvivesEveryLackOfMemory) {
   zopio_register_driver(kTypeGateway, {.open = [](auto...) { return 0; }, .buffer_size = 100});
-  zop_trace_error_line(u"loads the formatter, without which the process ends", 1);
+  // Loads the formatter and ICU, without which the process ends.
+  zop_trace_error_line(u"start", toupperU16(u'a'));
   EXPECT_TRUE(survives_failing_allocations(
       [] {
         const ZOP_HANDLE handle = open_test_connection(kTypeGateway);

@@ -68,7 +68,8 @@ IoCode write_trailer(ZOP_HANDLE handle, u16 id, Step step) {
   return recorded(ox_zopwrite(handle, trailer, sizeof trailer), id, step);
 }
 
-// For a container that is long, begins a message or does not fit into the buffer.
+// For a container that is long, begins a message or does not fit into the buffer, and for all that
+// can fail.
 [[gnu::noinline]] IoCode put_in_pieces(ZOP_HANDLE handle, u16 id, const void* data, u32 length) {
   if (const IoCode failure = write_head(handle, id, length, kStepHead)) return failure;
   if (data != nullptr) {
@@ -177,15 +178,13 @@ IoCode put_text(const TextWriter& writer, ZOP_HANDLE handle, u16 id, const VEM_U
 }  // namespace
 
 IoCode ox_zopput(ZOP_HANDLE handle, u16 id, const void* data, u32 length) {
-  const auto [connection, refusal] = zop_admit(zop_get_globals(), handle);
-  if (connection == nullptr) [[unlikely]]
-    return recorded(refusal, id, kStepHead);
-  if (length < kLongLengthMark && data != nullptr) [[likely]] {
+  ZopCntl* const connection = zop_admit_at_once(thread_block::current, handle);
+  if (connection != nullptr && length < kLongLengthMark && data != nullptr) [[likely]] {
     if (u8* place = zop_claim_output(*connection, kShortHeadSize + length + kTrailerSize))
         [[likely]] {
       place = store_head(place, id, length);
       store_u16(place + length, id);
-      std::memcpy(place, data, length);
+      zop_copy_value(place, data, length);
       return ZOPIO_OK;
     }
   }

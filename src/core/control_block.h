@@ -185,8 +185,9 @@ struct DeltaHead {
 struct ZopCallStatistics {
   bool off;
   u32 stat_level;  // 1: open and close in the statistics file, 2: calls too, 3: and in the trace
-  double read_bytes, recv_bytes, recv_bytes_sum;
-  double write_bytes, sent_bytes, sent_bytes_sum;
+  u64 read_bytes, write_bytes;  // whole numbers, since every container adds to them
+  double recv_bytes, recv_bytes_sum;
+  double sent_bytes, sent_bytes_sum;
   double rexe_time, rexe_time_sum;  // the partner's execution
   double exe_time, exe_time_sum;
   double call_time, call_time_sum;

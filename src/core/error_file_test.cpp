@@ -12,7 +12,7 @@ namespace {
 const std::string kHeader =
     "\n**** ERROR file opened at 20240315 120000 UTC, VEM-REL 640,0,46 ZOP-VER 3 703795 MT-SL\n";
 
-struct ErrorFile : TraceTest {
+struct ErrorFile : ProtocolTraceTest {
   const std::string tag = "T:" + std::to_string(platform::thread_number()) + " ";
 };
 

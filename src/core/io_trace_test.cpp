@@ -6,7 +6,7 @@
 
 namespace {
 
-struct IoTrace : TraceTest {
+struct IoTrace : ProtocolTraceTest {
   ZOP_HANDLE open_traced() {
     const ZOP_HANDLE handle = transport.open();
     zop_set_trace(handle, 1);

@@ -60,7 +60,8 @@ i32 send(ZopCntl& connection, const TakenQueue& queue) {
 void start_spooling(ZopCntl& connection) {
   if (!connection.state.writing && ox_zopflush(connection.handle) != ZOPIO_OK) return;
   // What is waiting in the buffer goes through the queue too, and is counted when that is sent.
-  connection.statistics.write_bytes -= zop_buffered_output(connection);
+  u64& written = connection.statistics.write_bytes;
+  written -= std::min<u64>(written, zop_buffered_output(connection));
   connection.state.reading = false;
   connection.state.writing = connection.state.spooled = true;
 }

@@ -29,9 +29,9 @@ struct ZopRecvDesc;
 // Id and length are the partner's word: a length may be anything up to 4 GB, and need not be
 // followed by that many bytes.
 struct ReceivedContainer {
-  ZOP_HANDLE handle;
-  ZopCntl* connection;  // good until a read fails
-  ZopRecvDesc* descriptor;
+  const ZOP_HANDLE handle;
+  ZopCntl* const connection;  // good until a read fails
+  ZopRecvDesc* const descriptor;
   u16 id;
   u32 length;
   ReceivePhase phase;  // the handlers of table info and lines move it on

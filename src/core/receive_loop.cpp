@@ -300,8 +300,8 @@ const Rule& rule_of(u16 id) {
 // ---- One container
 // -------------------------------------------------------------------------------
 
-[[gnu::cold]] GetCode wrong_length(ZOP_HANDLE handle, u16 id, u32 length, double bytes_read) {
-  zop_error_printf(handle, u"Container 0x%04x has %u bytes, but %.0f belong in it\n", id, length,
+[[gnu::cold]] GetCode wrong_length(ZOP_HANDLE handle, u16 id, u32 length, u64 bytes_read) {
+  zop_error_printf(handle, u"Container 0x%04x has %u bytes, but %I64u belong in it\n", id, length,
                    bytes_read);
   return zopget_set_error(ZOPGET_CHAIN_BROKEN, kStepHandlerLength);
 }
@@ -314,14 +314,14 @@ GetCode serve(const Rule& rule, ReceivedContainer& container, ZopCntl& connectio
   if (handler == nullptr) [[unlikely]]
     return Skip(connection, id, length);
 
-  const double start = connection.statistics.read_bytes;
+  const u64 start = connection.statistics.read_bytes;
   if (const GetCode result = handler(container)) return result;
   // A handler has hidden a failed read, and the block may be another connection's by now.
   if (!connection.in_use || connection.serial != serial) [[unlikely]] {
     return zopget_set_error(ZOPGET_READ_ERROR, kStepConnectionLost);
   }
 
-  const double bytes_read = connection.statistics.read_bytes - start;
+  const u64 bytes_read = connection.statistics.read_bytes - start;
   if (container.skip && bytes_read == 0) return Skip(connection, id, length);
   if (rule.rest != Rest::kLengthAndTrailer) [[unlikely]] {
     return rule.rest == Rest::kTrailer ? EndCheck(connection, container.id) : ZOPGET_OK;
@@ -339,6 +339,7 @@ GetCode get_run(ZOP_HANDLE handle, ReceivePhase phase, u32 raw_length, ZopRecvDe
   const auto [connection, refusal] = zop_admit(thread, handle);
   if (connection == nullptr) return container_reader::refusal_of_head(handle, refusal);
   const u32 serial = connection->serial;
+  ReceivedContainer container = {handle, connection, descriptor};
   for (;;) {
     ContainerHead head;
     if (const GetCode failure = GetHead(*thread, *connection, &head)) return failure;
@@ -355,7 +356,10 @@ GetCode get_run(ZOP_HANDLE handle, ReceivePhase phase, u32 raw_length, ZopRecvDe
     if ((rule.allowed.phases & now) == 0) [[unlikely]] {
       return zopget_set_error(ZOPGET_WRONG_PHASE, rule.allowed.step);
     }
-    ReceivedContainer container = {handle, connection, descriptor, id, length, phase, false};
+    container.id = id;
+    container.length = length;
+    container.phase = phase;
+    container.skip = false;
     if (const GetCode failure = serve(rule, container, *connection, serial)) return failure;
 
     if ((rule.ending.phases & now) != 0) return rule.ending.result;

@@ -10,11 +10,11 @@
 #include "platform/process.h"
 #include "platform/services.h"
 
-class TraceTest : public ConnectionTest {
+class ProtocolTraceTest : public ConnectionTest {
  protected:
   static constexpr i64 kStart = 1'710'504'000;  // Friday 15 March 2024, 12:00:00 UTC
 
-  TraceTest() {
+  ProtocolTraceTest() {
     platform::set_environment("TZ", "UTC");
     tzset();
     set_second(kStart);

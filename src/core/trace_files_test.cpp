@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 const std::string kHeader =
     "\n**** Trace file opened at 20240315 120000 UTC, VEM-REL 640,0,46 ZOP-VER 3 703795 MT-SL\n";
 
-struct TraceFiles : TraceTest {
+struct TraceFiles : ProtocolTraceTest {
   static std::string name(const char* prefix) {
     char text[60];
     std::snprintf(text, sizeof text, "%s%.5d_%05d.trc", prefix, platform::process_number(),

@@ -10,7 +10,7 @@ namespace {
 
 constexpr i64 kHour = 3600;
 
-struct TransactionLog : TraceTest {
+struct TransactionLog : ProtocolTraceTest {
   TransactionLog() { platform::set_environment("TZOP_LOG", "1"); }
   ~TransactionLog() override { zop_tlog_log_exit(); }
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-struct ValueDump : TraceTest {
+struct ValueDump : ProtocolTraceTest {
   ValueDump() { zop_settings.trace_dump_level = 1; }
 
   std::string dump(u32 type, const void* address, u32 length) const {
