@@ -24,6 +24,7 @@
 
 #include "zop/callbacks.h"
 #include "zop/client.h"
+#include "zop/decimals.h"
 #include "zop/errors.h"
 #include "zop/open_options.h"
 #include "zop/parameters.h"

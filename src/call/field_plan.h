@@ -79,12 +79,13 @@ class FieldPlan {
       for (PlannedField field; fields.next(&field) && visit(field);) {
       }
     } else if (has_fields()) {
-      visit(PlannedField{type_, 0, 0, length_[kOwnLayout], 0, length_[kNarrowLayout]});
+      visit(PlannedField{type_, 0, 0, length_[kOwnLayout], 0, length_[layout]});
     }
   }
 
  private:
   void plan_type(ZOP_TYPEHANDLE type, u32 length);
+  void plan_elementary(u32 type, u32 length);
   void plan_structure(const StructureDescriptor& structure);
   void plan_description();
 

@@ -20,12 +20,15 @@ struct StructureComponent {
   u32 decimals : 4;
 };
 
-// A field as it is converted: its place in both layouts, from the start of the outermost structure.
+// A field as it is converted: its place here and in the partner's layout, from the start of the
+// outermost structure.
 struct PlannedField {
   u32 type;    // a ZOPTYPE_; ZOPTYPE_STRUCTURE: bytes that stay as they are
   u32 number;  // from 0, of the outermost structure's field that it is or belongs to
   u32 offset, length;
-  u32 narrow_offset, narrow_length;
+  u32 partner_offset, partner_length;
+
+  bool operator==(const PlannedField&) const = default;
 };
 
 struct StructureDescriptor {
