@@ -5,6 +5,7 @@
 #include "call/field_plan.h"
 #include "call/type_codes.h"
 #include "core/trace_files.h"
+#include "tables/attempt.h"
 #include "zop/tables.h"
 
 namespace {
@@ -20,9 +21,8 @@ bool write_line(ITAB_H table, u32 number, Change change) {
     std::memcpy(&line, place, sizeof line);
   } else {
     set_padded(line.name, u"");
-    place = ItAppLineU(table);
+    if (!tables::attempt([&] { place = ItAppLineU(table); })) return false;
   }
-  if (place == nullptr) return false;
   change(line);
   std::memcpy(place, &line, sizeof line);
   return true;

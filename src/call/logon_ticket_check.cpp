@@ -1,7 +1,8 @@
 #include "call/logon_ticket_check.h"
 
-#include <cstring>
+#include <algorithm>
 
+#include "core/connection_memory.h"
 #include "core/connection_table.h"
 #include "core/text_conversion.h"
 #include "tables/checksums_and_digest.h"
@@ -16,7 +17,7 @@ constexpr u32 kLongestField = 511;
 class DigestInput {
  public:
   DigestInput() = default;
-  ~DigestInput() { explicit_bzero(bytes_, sizeof bytes_); }  // the key has been here
+  ~DigestInput() { zop_wipe(bytes_, sizeof bytes_); }  // the key has been here
   DigestInput(const DigestInput&) = delete;
   DigestInput& operator=(const DigestInput&) = delete;
 
