@@ -25,3 +25,6 @@ bool zop_is_wide_area(const ZopCntl& connection);
 // sent once and then freed. The opens pass mode 1. A partner of kind '2' is asked for its system
 // information at once; ZOPIO_ERROR_SYSERROR when that fails.
 IoCode zop_connect_signon(ZOP_HANDLE handle, u32 mode);
+
+// Writes one of the connection's credentials and frees it, whatever the write gives.
+IoCode zop_put_once(ZopCntl& connection, u16 id, OwnedText& credential);

@@ -49,7 +49,7 @@ struct DeltaObject {
   bool playback_running;
   bool changed;  // in a way that the partner has not been told
   u64 since;     // entries of the log before this one belong to an earlier life of the id
-  u64 thread;    // to which the table belongs
+  u32 thread;    // to which the table belongs
 
   bool is_shared() const { return !discarded && !confirmation_requested && !withdrawn; }
 };

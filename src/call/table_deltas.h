@@ -10,8 +10,9 @@
 // counts as a use of all its tables, whether they are parameters or not. Another thread that works
 // on one of the table's connections never touches it: it withdraws the object instead, and the
 // table goes whole the next time. So a thread may change or delete its tables while other threads
-// use or close their connections. The fields of a DELTA_HEAD are for this module alone, except for
-// info, which the table's thread may read.
+// use or close their connections. One exception is the server's to mind: a table that it has kept
+// goes to whichever thread receives a call that names it as a parameter. The fields of a DELTA_HEAD
+// are for this module alone, except for info, which the table's thread may read.
 //
 // A connection with deltas off ignores all of this.
 #pragma once
