@@ -1,5 +1,7 @@
 #include "call/call_message_writer.h"
 
+#include <utility>
+
 #include "call/big_endian_numbers.h"
 #include "call/call_hooks.h"
 #include "call/connect_header_writer.h"

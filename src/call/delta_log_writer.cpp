@@ -1,5 +1,7 @@
 // Sends a connection's log (table_deltas.h). What an entry asks for is settled under the lock and
 // written without it, since a write may wait for long and may close the connection.
+#include <utility>
+
 #include "call/big_endian_numbers.h"
 #include "call/delta_registry.h"
 #include "call/structure_types.h"
@@ -31,7 +33,7 @@ std::optional<Due> settle(DeltaRegistry& registry, std::size_t index) {
     object->discarded = true;
     return Due{entry, nullptr};
   }
-  if (object->thread != this_thread()) {
+  if (!may_touch({&registry, entry.id, object})) {
     object->withdrawn = true;
     return Due{{entry.id, kDeltaReject, 0, 0}, nullptr};
   }

@@ -1,5 +1,6 @@
 // What a partner says about the tables of which both sides keep a copy (table_deltas.h).
 #include <cstring>
+#include <utility>
 
 #include "call/delta_registry.h"
 #include "call/partner_fault.h"

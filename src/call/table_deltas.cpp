@@ -1,6 +1,8 @@
 // The tables of this side: their registration, and the log of their changes.
 #include "call/table_deltas.h"
 
+#include <utility>
+
 #include "call/delta_registry.h"
 #include "call/structure_types.h"
 #include "core/call_statistics.h"
