@@ -44,6 +44,11 @@ static_assert(sizeof(ZOP_TYPE_ELEMENT) == 24 && sizeof(ZOP_UNICODE_TYPE_ELEMENT)
  * ZOP_INVALID_PARAMETER for a buffer that is missing or smaller. */
 ZOP_API ZOP_RC ZopTypeToStringU(ZOP_TYPEHANDLE type, VEM_UC* buffer, uint32_t size);
 
+/* Stores the ZOPTYPE_ that a system means by a letter, such as ZOPTYPE_CHAR for 'C'. Returns ZOP_OK
+ * or ZOP_INVALID_PARAMETER; or, with ZOPTYPE_NULL as the type, ZOP_CALL_NOT_SUPPORTED for one that
+ * cannot travel and ZOP_FAILURE for an unknown letter. */
+ZOP_API ZOP_RC ZopExidToZopTypeU(VEM_UC letter, uint32_t* type);
+
 #ifdef __cplusplus
 }
 #endif

@@ -12,6 +12,7 @@
 #endif
 
 #define ZOP_API __attribute__((visibility("default")))
+#define ZOP_USE_RESULT __attribute__((warn_unused_result))
 
 typedef char16_t VEM_UC;         /* one UTF-16 unit */
 typedef uint32_t ZOP_HANDLE;     /* a connection; 0 = none. A number, never a pointer */

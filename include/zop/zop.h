@@ -23,8 +23,12 @@
 #define ZOP_ZOP_H
 
 #include "zop/callbacks.h"
+#include "zop/client.h"
+#include "zop/decimals.h"
 #include "zop/errors.h"
 #include "zop/open_options.h"
+#include "zop/parameters.h"
+#include "zop/server.h"
 #include "zop/structures.h"
 #include "zop/tables.h"
 #include "zop/types.h"

@@ -178,7 +178,8 @@ struct DeltaRegistry;
 struct DeltaHead {
   bool off;
   u32 trace_level;
-  DeltaRegistry* registry;  // made and freed by the room of the calls
+  SharedValue<u32> receiving_thread;  // its changes come from the partner, and are not logged
+  DeltaRegistry* registry;            // made and freed by the room of the calls
 };
 
 // Times in milliseconds. Each value is that of the current call, its sum that since the open.
