@@ -12,11 +12,8 @@
 
 namespace {
 
-constexpr u32 kLevelCalls = 2;
-constexpr u32 kLevelText = 3;
-
 bool writes_text(const ZopCntl& connection) {
-  return connection.statistics.stat_level == kLevelText;
+  return connection.statistics.stat_level == kStatisticsInTrace;
 }
 
 const VEM_UC* side_of(const ZopCntl& connection) {
@@ -204,7 +201,7 @@ void zop_stx_call_end(ZOP_HANDLE handle, const VEM_UC* text) {
   s.recv_time_sum += s.recv_time;
   if (!s.off) zop_stx_complete(handle);
   if (writes_text(*connection)) zop_stx_trace_call(handle, text);
-  if (s.stat_level >= kLevelCalls) zop_stx_xml_call(handle, text);
+  if (s.stat_level >= kStatisticsOfCalls) zop_stx_xml_call(handle, text);
 }
 
 void zop_stx_add_rexe(ZOP_HANDLE handle, double ms) {
@@ -218,7 +215,7 @@ void zop_stx_switch(ZOP_HANDLE handle, u32 off) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (connection == nullptr) return;
   connection->statistics.off = (off & 1) != 0;
-  const u32 least_level = zop_stx_is_client(*connection) ? kLevelText : kLevelCalls;
+  const u32 least_level = zop_stx_is_client(*connection) ? kStatisticsInTrace : kStatisticsOfCalls;
   if (connection->statistics.stat_level >= least_level) write_switch(*connection);
 }
 

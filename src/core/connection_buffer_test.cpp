@@ -297,13 +297,13 @@ TEST_F(OutputQueue, AServerWhosePartnerGoesWhileTheQueueIsSentIsFreed) {
   EXPECT_EQ(zop_get_cntl(handle), nullptr);
 }
 
-TEST_F(OutputQueue, NothingIsSentWhenTheQueueCannotBeMade) {
+TEST_F(OutputQueue, NothingIsSentWhenTheQueueCannotBeMadeOrCannotGrow) {
   ScriptedTransport transport(4);
-  for (const u32 blocks : {0, 1}) {
+  for (const u32 blocks : {0, 1, 2, 3, 5}) {
     const ZOP_HANDLE handle = transport.open();
     ox_zopqueue(handle, kQueueStart);
     const ScarceMemory scarce(blocks);
-    EXPECT_EQ(write(handle, pattern(5)), ZOPIO_ERROR_NOMEM);
+    EXPECT_EQ(write(handle, pattern(1 << 20)), ZOPIO_ERROR_NOMEM) << blocks;
     EXPECT_EQ(ox_zopflush(handle), ZOPIO_ERROR_NOMEM);
   }
   EXPECT_TRUE(transport.pieces.empty());

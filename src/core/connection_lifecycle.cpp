@@ -378,8 +378,7 @@ IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode) {
     ox_drvstate(&connection->driver, kEventMessageEnded);
     ox_drvstate(&connection->driver, kEventCurrentHandle);
     zop_count_calls(handle, kNoCallPending);
-    zop_empty_buffer(*connection);
-    connection->dump_filter.begin_message();
+    zop_reset_output(handle);
     if (mode != kCancelAndClose) return ZOPIO_OK;
   }
   free_if_there(ref, {kTraceModule, __LINE__});

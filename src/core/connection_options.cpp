@@ -1,5 +1,6 @@
 #include "core/connection_options.h"
 
+#include "base/release.h"
 #include "core/connection_errors.h"
 #include "core/connection_table.h"
 #include "core/settings.h"
@@ -30,8 +31,6 @@ constexpr struct {
   u32 sets;
   u32 clears = 0;
 } kLogonOptionBits[] = {{0x8, 0x2}, {0x20, 0x4}, {0x40, 0x8, 0x10}, {0x800, 0x80}, {0x1000, 0x100}};
-
-constexpr u32 kHighestStatisticsLevel = 3;
 
 bool is_on(VEM_UC option) { return option != u' '; }
 
@@ -151,7 +150,7 @@ void zop_use_default_conversion(ZopCntl& connection) {
 
 void zop_request_statistics(ZopCntl& connection) {
   const i32 level = zop_settings.statistics_level;
-  connection.statistics.stat_level = level > 1 ? level & 3 : kHighestStatisticsLevel;
+  connection.statistics.stat_level = level > 1 ? level & 3 : kStatisticsInTrace;
 }
 
 u32 zop_drv_option(ZOP_HANDLE handle, u32 option, u32 value) {
@@ -228,4 +227,4 @@ void zop_copy_trimmed_field(VEM_UC* target, const VEM_UC* field, u32 n, bool kee
   if (!keep_case) struprU16(target);
 }
 
-const VEM_UC* zop_io_build_id() { return u"703795"; }
+const VEM_UC* zop_io_build_id() { return kLibraryBuild; }

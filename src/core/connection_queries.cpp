@@ -2,10 +2,10 @@
 
 #include <cstring>
 #include <span>
-#include "core/shown_texts.h"
 
 #include "core/connection_lifecycle.h"
 #include "core/connection_table.h"
+#include "core/shown_texts.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
@@ -61,13 +61,7 @@ void dump_without_secrets(const ZopCntl& connection, std::span<const u8> bytes) 
   if (!file) return;
   SecretFilter filter;
   if (!buffer_begins_with_container(connection)) filter.lose_track();
-  for (u32 offset = 0; offset < bytes.size(); offset += sizeof(HexLine)) {
-    HexLine line = {};
-    const std::size_t count = std::min(line.size(), bytes.size() - offset);
-    std::copy_n(&bytes[offset], count, line.begin());
-    filter.hide({line.data(), count}, connection.secret_call);
-    write_hex_line(file, 0, offset, line);
-  }
+  zop_hex_dump_piece(file, bytes, static_cast<u32>(bytes.size()), filter, connection.secret_call);
   std::fflush(file);
 }
 

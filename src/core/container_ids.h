@@ -156,6 +156,9 @@ enum ContainerId : u16 {
 };
 
 constexpr u32 kLongLengthMark = 0xFFFF;
+constexpr u32 kShortHeadSize = 4;
+constexpr u32 kLongHeadSize = 8;
+constexpr u32 kTrailerSize = 2;
 
 // Whoever reads the data of these can sign on as somebody else, or reads a hidden value.
 constexpr bool is_secret_container(u32 id) {

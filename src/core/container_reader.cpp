@@ -46,10 +46,10 @@ GetCode skip_failure(ZOP_HANDLE handle, u32 id) {
 GetCode container_reader::read_head_slowly(ZopThreadGlobals& thread, ZopCntl& connection,
                                            ContainerHead* head) {
   const ZOP_HANDLE handle = connection.handle;
-  if (const IoCode code = zop_read(connection, &head->bytes[0], 4))
+  if (const IoCode code = zop_read(connection, &head->bytes[0], kShortHeadSize))
     return head_failure(handle, code);
   if (head->short_length() == kLongLengthMark) {
-    if (const IoCode code = zop_read(connection, &head->bytes[4], 4)) {
+    if (const IoCode code = zop_read(connection, &head->bytes[kShortHeadSize], sizeof(u32))) {
       ZOP_TRACE(handle, u"GetHead cannot read container 0x%0x len rc %d\n", head->id(), code);
       return zopget_set_error(ZOPGET_READ_ERROR, kStepLongLength);
     }
@@ -61,7 +61,7 @@ GetCode container_reader::read_head_slowly(ZopThreadGlobals& thread, ZopCntl& co
 GetCode container_reader::check_trailer_slowly(ZopCntl& connection, u32 id) {
   const ZOP_HANDLE handle = connection.handle;
   ContainerHead trailer = {};
-  if (const IoCode code = zop_read(connection, trailer.bytes.data(), 2)) {
+  if (const IoCode code = zop_read(connection, trailer.bytes.data(), kTrailerSize)) {
     return trailer_failure(handle, id, code);
   }
   if (trailer.id() == id) return ZOPGET_OK;

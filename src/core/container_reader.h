@@ -12,7 +12,7 @@
 
 // As on the wire. The last four bytes are filled only behind the mark of a long length.
 struct ContainerHead {
-  std::array<u8, 8> bytes;
+  std::array<u8, kLongHeadSize> bytes;
 
   u16 id() const { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
   u32 short_length() const { return u32{bytes[2]} << 8 | bytes[3]; }
@@ -43,10 +43,9 @@ GetCode data_failure();
 }  // namespace container_reader
 
 inline GetCode GetHead(ZopThreadGlobals& thread, ZopCntl& connection, ContainerHead* head) {
-  constexpr u32 kShortHead = 4;
-  if (connection.io.unread >= kShortHead) [[likely]] {
-    std::memcpy(head->bytes.data(), connection.io.cursor, kShortHead);
-    if (head->short_length() != kLongLengthMark && zop_take_input(connection, kShortHead))
+  if (connection.io.unread >= kShortHeadSize) [[likely]] {
+    std::memcpy(head->bytes.data(), connection.io.cursor, kShortHeadSize);
+    if (head->short_length() != kLongLengthMark && zop_take_input(connection, kShortHeadSize))
         [[likely]] {
       thread.last.get_error_id = head->id();
       return ZOPGET_OK;
@@ -57,8 +56,8 @@ inline GetCode GetHead(ZopThreadGlobals& thread, ZopCntl& connection, ContainerH
 
 inline GetCode EndCheck(ZopCntl& connection, u32 id) {
   const IoBuffer& io = connection.io;
-  if (io.unread >= 2 && (u32{io.cursor[0]} << 8 | io.cursor[1]) == id &&
-      zop_take_input(connection, 2)) [[likely]] {
+  if (io.unread >= kTrailerSize && (u32{io.cursor[0]} << 8 | io.cursor[1]) == id &&
+      zop_take_input(connection, kTrailerSize)) [[likely]] {
     return ZOPGET_OK;
   }
   return container_reader::check_trailer_slowly(connection, id);

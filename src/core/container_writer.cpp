@@ -40,10 +40,6 @@ IoCode recorded(IoCode result, u16 id, u32 step) {
 
 // ---- Frames ------------------------------------------------------------------------------------
 
-constexpr u32 kShortHeadSize = 4;
-constexpr u32 kLongHeadSize = 8;
-constexpr u32 kTrailerSize = 2;
-
 u8* store_u16(u8* place, u32 value) {
   const std::array bytes = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
   std::memcpy(place, bytes.data(), bytes.size());

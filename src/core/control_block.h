@@ -182,10 +182,14 @@ struct DeltaHead {
   DeltaRegistry* registry;            // made and freed by the room of the calls
 };
 
+// How much is reported; each level adds to the one before.
+constexpr u32 kStatisticsOfCalls = 2;  // level 1 has only open and close in the statistics file
+constexpr u32 kStatisticsInTrace = 3;
+
 // Times in milliseconds. Each value is that of the current call, its sum that since the open.
 struct ZopCallStatistics {
   bool off;
-  u32 stat_level;  // 1: open and close in the statistics file, 2: calls too, 3: and in the trace
+  u32 stat_level;
   u64 read_bytes, write_bytes;  // whole numbers, since every container adds to them
   double recv_bytes, recv_bytes_sum;
   double sent_bytes, sent_bytes_sum;
@@ -281,8 +285,9 @@ struct ZopCntl {
 
   // The call under way.
   u32 pending_calls;
-  i32 wait_timeout;  // of the next listen, for the driver
-  u32 listen_count;  // since something last arrived
+  VEM_UC pre_read_name[31];  // left by the dispatcher for the global server, which gets it once
+  i32 wait_timeout;          // of the next listen, for the driver
+  u32 listen_count;          // since something last arrived
   bool scramble_values;
   bool secret_call;  // no value of it may stand in a trace
   SecretFilter dump_filter;

@@ -2,6 +2,7 @@
 
 #include <cstdarg>
 
+#include "core/cut_text.h"
 #include "core/environment_cache.h"
 #include "core/log_files.h"
 #include "core/trace_files.h"
@@ -109,13 +110,11 @@ void zop_error_file_printf(ZOP_HANDLE handle, const VEM_UC* text) {
 }
 
 void unchecked::zop_error_printf(ZOP_HANDLE handle, const VEM_UC* format, ...) {
-  VEM_UC text[1024] = {};
   va_list arguments;
   va_start(arguments, format);
-  vswprintfU16(text, std::size(text), format, arguments);
+  const CutText<1023> text(format, arguments);
   va_end(arguments);
-  text[std::size(text) - 1] = 0;
-  zop_error_file_printf(handle, text);
+  zop_error_file_printf(handle, text.c_str());
 }
 
 void zopStackTrace(const VEM_UC* text) {

@@ -4,13 +4,15 @@
 //   000000 | 48656C6C 6F000000 00000000 00000000 |Hello...........|
 #pragma once
 
-#include <array>
 #include <cstdio>
+#include <span>
 
-#include "platform/types.h"
+#include "core/secret_filter.h"
 
 // The last line is filled up with zeros. Nothing for a missing file or missing data.
 void zop_hex_dump(std::FILE* file, u32 indent, const void* data, u32 length);
 
-using HexLine = std::array<u8, 16>;
-void write_hex_line(std::FILE* file, u32 indent, u32 offset, const HexLine& bytes);
+// The first bytes of a piece of a message, without what the filter hides. That sees the whole
+// piece, however few are shown.
+void zop_hex_dump_piece(std::FILE* file, std::span<const u8> piece, u32 shown, SecretFilter& filter,
+                        bool hide_all_values);

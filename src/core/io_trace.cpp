@@ -43,19 +43,6 @@ void write_line(std::FILE* file, ZopCntl& connection, const VEM_UC* operation) {
   });
 }
 
-// The filter sees the whole piece, however little of it is shown.
-void dump_piece(std::FILE* file, ZopCntl& connection, const u8* piece, u32 length, u32 shown) {
-  for (u64 offset = 0; offset < length; offset += sizeof(HexLine)) {
-    HexLine line = {};
-    const u64 count = std::min(line.size(), length - offset);
-    std::copy_n(piece + offset, count, line.begin());
-    connection.dump_filter.hide({line.data(), count}, connection.secret_call);
-    if (offset >= shown) continue;
-    std::fill(line.begin() + std::min(count, shown - offset), line.end(), 0);
-    write_hex_line(file, 0, static_cast<u32>(offset), line);
-  }
-}
-
 }  // namespace
 
 void io_trace::write(ZopCntl& connection, const VEM_UC* operation, const void* data, u32 length) {
@@ -70,7 +57,8 @@ void io_trace::write(ZopCntl& connection, const VEM_UC* operation, const void* d
     const u32 limit = zop_settings.hex_dump_limit;
     const u32 shown = limit != 0 ? std::min(length, limit) : length;
     if (data == connection.io.start) {
-      dump_piece(file, connection, connection.io.start, length, shown);
+      zop_hex_dump_piece(file, {connection.io.start, length}, shown, connection.dump_filter,
+                         connection.secret_call);
     } else {
       zop_hex_dump(file, 0, data, shown);
     }
@@ -80,9 +68,8 @@ void io_trace::write(ZopCntl& connection, const VEM_UC* operation, const void* d
 
 void zop_get_driver_info(ZOP_HANDLE handle, ConversationId* info) {
   ZopCntl* connection = zop_get_cntl(handle);
-  if (connection == nullptr) return;
-  const DriverInfo name = zop_driver_info(*connection);
-  if (name[0] != 0) std::copy_n(name.begin(), info->size(), info->begin());
+  if (connection == nullptr || zop_driver(*connection).info == nullptr) return;
+  std::copy_n(zop_driver_info(*connection).begin(), info->size(), info->begin());
 }
 
 std::array<VEM_UC, 9> zop_conversation_text(const ConversationId& id) {

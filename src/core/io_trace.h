@@ -27,7 +27,8 @@ inline void zop_trace_io(ZopCntl* connection, const VEM_UC* operation, const voi
   }
 }
 
-// The driver's name of the conversation. Unchanged when the handle or the driver has none.
+// The driver's name of the conversation. Unchanged for an unknown handle, and when the driver
+// cannot be asked.
 void zop_get_driver_info(ZOP_HANDLE handle, ConversationId* info);
 
 // Its eight bytes as a string: zop_conversation_text(id).data().

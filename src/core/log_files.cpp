@@ -52,7 +52,7 @@ void write_header(std::FILE* file, const VEM_UC* kind, i64* last_second) {
   *last_second = platform::wall_clock_seconds();
   fprintfU16(file, u"\n**** %s file opened at %s, VEM-REL %s,%s,%s ZOP-VER %d %s MT-SL\n", kind,
              opening_time(*last_second).data(), kLibraryRelease, u"0", u"46", kProtocolVersion,
-             u"703795");
+             kLibraryBuild);
 }
 
 void write_time_line(std::FILE* file, i64* last_second) {

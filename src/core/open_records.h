@@ -21,8 +21,8 @@ struct ZopOpenInfo {
   VEM_UC language;
   VEM_UC switches[3];
   VEM_UC application_server;  // 'R' when the partner is one
-  VEM_UC
-  kind;  // 'I' application server, 'C' earlier system, 'E' started, 'R' registered, 'F' local
+  // 'I' application server, 'C' earlier system, 'E' started, 'R' registered, 'F' local
+  VEM_UC kind;
   VEM_UC unused1[38];
   VEM_UC delta_off;
   VEM_UC password[8];

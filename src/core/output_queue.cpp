@@ -9,6 +9,7 @@
 #include "core/io_trace.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
+#include "tables/attempt.h"
 #include "tables/table_api.h"
 #include "tables/table_streams.h"
 
@@ -46,11 +47,23 @@ bool make_queue(ZopCntl& connection) {
   return ItsOpen(connection.queue, kItsWrite, connection.queue_stream, nullptr) == ITS_OK;
 }
 
+bool append(ZopCntl& connection, const void* bytes, u32 length) {
+  if (!connection.queue_stream && !make_queue(connection)) return false;
+  i32 result = ITS_ERROR;
+  return tables::attempt([&] { result = ItsWrite(connection.queue_stream, bytes, length); }) &&
+         result == ITS_OK;
+}
+
 i32 send(ZopCntl& connection, const TakenQueue& queue) {
   zop_trace_io(&connection, u"SENDING QUEUE ..", nullptr, 0);
   for (u32 line = 1, left = ItsTell(queue.stream); left != 0; ++line) {
     const u32 length = std::min(left, kLineWidth);
-    if (zop_write(connection, ItGetLineU(queue.table, line), length) != ZOPIO_OK) return 1;
+    const void* bytes = ItGetLineU(queue.table, line);
+    if (!bytes) {  // a table that could not grow may have lost its lines
+      zop_fail(connection, ZOPIO_ERROR_SYSERROR);
+      return 1;
+    }
+    if (zop_write(connection, bytes, length) != ZOPIO_OK) return 1;
     left -= length;
   }
   zop_trace_io(&connection, u"QUEUE FLUSHED", nullptr, 0);
@@ -87,10 +100,7 @@ i32 ox_zopspool(ZOP_HANDLE handle, const void* bytes, u32 length) {
     zop_report_bad_handle(handle);
     return 1;
   }
-  if ((connection->queue_stream || make_queue(*connection)) &&
-      ItsWrite(connection->queue_stream, bytes, length) == ITS_OK) {
-    return 0;
-  }
+  if (append(*connection, bytes, length)) return 0;
   zop_fail(*connection, ZOPIO_ERROR_NOMEM);
   return 1;
 }

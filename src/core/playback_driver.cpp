@@ -10,6 +10,7 @@
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
+#include "tables/attempt.h"
 #include "tables/table_api.h"
 
 namespace {
@@ -61,8 +62,10 @@ i32 ox_zopplay_write(ZopDriverBlock* block, const u8* bytes, u32 length, u32) {
   if (play.play_prefix_len > kPlaybackMaxPrefix || !lines_hold(play, length)) {
     return fail(ZOPIO_ERROR_SYSERROR, kAppending);
   }
-  auto* line = static_cast<u8*>(ItAppLineU(play.play_table));  // all zeros
-  if (!line) return fail(ZOPIO_ERROR_NOMEM, kAppending);
+  u8* line = nullptr;  // comes all zeros
+  if (!tables::attempt([&] { line = static_cast<u8*>(ItAppLineU(play.play_table)); }) || !line) {
+    return fail(ZOPIO_ERROR_NOMEM, kAppending);
+  }
   std::copy_n(bytes, length, std::copy_n(play.play_prefix, play.play_prefix_len, line));
   count_line(play);
   return 0;

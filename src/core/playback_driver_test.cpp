@@ -1,11 +1,14 @@
 #include "core/playback_driver.h"
 
+#include <optional>
+
 #include "core/connection_buffer.h"
 #include "core/connection_ending.h"
 #include "core/container_writer.h"
 #include "core/hooks.h"
 #include "core/receive_loop.h"
 #include "core/test_transport.h"
+#include "tables/scarce_memory.h"
 #include "tables/table_api.h"
 
 namespace {
@@ -93,6 +96,16 @@ TEST_F(PlaybackDriver, LinesAreCountedInTheirPrefixAndEndWithZeros) {
   EXPECT_EQ(line(3, 127, 132), (Bytes{0xAA, 0, 1, 0, 1}));
   EXPECT_EQ(line(3, kPrefix + 424, kPrefix + 430), (Bytes{0xFF, 0xFF, 0, 0, 0xFF, 0xFF}));
   EXPECT_EQ(line(3, kPrefix + 430, kWidth), Bytes(kWidth - kPrefix - 430));
+}
+
+TEST_F(PlaybackDriver, ARecordingWhoseTableCannotGrowFailsItsCall) {
+  static std::optional<ScarceMemory> scarce;
+  function = [](ZopCntl&) { scarce.emplace(0); };
+  EXPECT_EQ(record(4000), ZOP_FAILURE);
+  scarce.reset();
+  EXPECT_EQ(last_error().io_error, ZOPIO_ERROR_NOMEM);
+  EXPECT_EQ(last_error().io_error_line, 252u);
+  EXPECT_TRUE(only_the_outer_is_left());
 }
 
 TEST_F(PlaybackDriver, LinesThatAreTooShortAreNeitherWrittenNorRead) {

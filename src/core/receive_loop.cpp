@@ -42,9 +42,8 @@ GetCode wide_area(ReceivedContainer& container) {
 }
 
 GetCode statistics_request(ReceivedContainer& container) {
-  constexpr u32 kHighestLevel = 3;
   ZopCntl& connection = *container.connection;
-  if (connection.statistics.stat_level < kHighestLevel) zop_request_statistics(connection);
+  if (connection.statistics.stat_level < kStatisticsInTrace) zop_request_statistics(connection);
   return skipped(container);
 }
 
@@ -95,8 +94,7 @@ GetCode end_marker(ReceivedContainer& container) {
   return result;
 }
 
-// ---- The rules
-// -----------------------------------------------------------------------------------
+// ---- The rules ----------------------------------------------------------------------------------
 
 using PhaseSet = u16;
 constexpr PhaseSet set_of(ReceivePhase phase) { return static_cast<PhaseSet>(1u << (phase & 15)); }
@@ -297,8 +295,7 @@ const Rule& rule_of(u16 id) {
   return kRules[id < kRuleOfSmallId.size() ? kRuleOfSmallId[id] : search_rule(id)];
 }
 
-// ---- One container
-// -------------------------------------------------------------------------------
+// ---- One container ------------------------------------------------------------------------------
 
 [[gnu::cold]] GetCode wrong_length(ZOP_HANDLE handle, u16 id, u32 length, u64 bytes_read) {
   zop_error_printf(handle, u"Container 0x%04x has %u bytes, but %I64u belong in it\n", id, length,

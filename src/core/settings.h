@@ -23,13 +23,12 @@ struct ZopSettings {
   // Of partners with one byte a character that name none.
   SharedValue<CodePage> system_code_page = code_page_of(u"1100");
 
-  SharedValue<bool> no_delta;      // ZOP_NO_DELTA
-  SharedValue<bool> no_compress;   // ZOP_NO_COMPRESS
-  SharedValue<bool> no_add_field;  // ZOP_NO_ADD_FIELD
-  SharedValue<i32> wan_threshold =
-      251;                         // ZOP_WAN_THRESHOLD; bytes from which a table is compressed
-  SharedValue<i32> no_uuid_check;  // ZOP_NO_UUID_CHECK; 1: only report, 2: nor send
-  SharedValue<bool> safe_mode;     // ZOP_SAFE_MODE
+  SharedValue<bool> no_delta;            // ZOP_NO_DELTA
+  SharedValue<bool> no_compress;         // ZOP_NO_COMPRESS
+  SharedValue<bool> no_add_field;        // ZOP_NO_ADD_FIELD
+  SharedValue<i32> wan_threshold = 251;  // ZOP_WAN_THRESHOLD; bytes from which to compress a table
+  SharedValue<i32> no_uuid_check;        // ZOP_NO_UUID_CHECK; 1: only report, 2: nor send
+  SharedValue<bool> safe_mode;           // ZOP_SAFE_MODE
   SharedValue<bool> exception_is_fatal;  // ZOP_EXCEPTION_ZENUK
   SharedValue<bool> no_unit_cleanup;     // ZOP_NO_TZOP_CLEANUP
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <cstring>
 #include <new>
 
@@ -198,15 +197,6 @@ bool overlaps(const Job& job) {
          std::less<const u8*>()(job.out, job.in + job.in_len);
 }
 
-u8* grown(KeptBuffer& buffer, u32 size) {
-  if (buffer.size < size) {
-    std::free(buffer.data);
-    buffer.data = static_cast<u8*>(std::malloc(size));
-    buffer.size = buffer.data != nullptr ? size : 0;
-  }
-  return buffer.data;
-}
-
 ConversionCode result_of(u32 engine_code) {
   switch (engine_code) {
     case 0:
@@ -228,7 +218,7 @@ ConversionCode convert(ConverterCache& cache, const Job& job, i32* consumed, i32
   u8* area = job.out;
   if (overlaps(job)) {
     const auto room = static_cast<u32>(job.room);
-    area = room <= sizeof small_area ? small_area : grown(cache.work, room);
+    area = room <= sizeof small_area ? small_area : cache.work.with_room(room);
     if (area == nullptr) return engine_failure(job, {u"Convert_malloc", 0}, &slot);
   }
 
@@ -314,7 +304,7 @@ void ox_cnvrscp_thread_free(ZopThreadGlobals* block) {
   for (ZopConverterSlot& slot : cache->slots) {
     if (slot.in_use) rscpCFinish(&slot.converter);
   }
-  std::free(cache->work.data);
+  cache->work.release();
   delete cache;
 }
 

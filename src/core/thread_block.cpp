@@ -7,11 +7,11 @@
 #include <new>
 
 #include "core/connection_lifecycle.h"
+#include "core/cut_text.h"
 #include "core/text_fields.h"
 #include "core/trace_files.h"
 #include "platform/lock.h"
 #include "tables/raise.h"
-#include "text/formatted_text.h"
 
 namespace {
 
@@ -31,21 +31,7 @@ void change_message(Change change) {
   change(zop_message_fallback);
 }
 
-class FormattedText {
- public:
-  FormattedText(const VEM_UC* format, va_list arguments) {
-    units_[kLongest] = 0;
-    const int result = vswprintfU16(units_, kLongest + 1, format, arguments);
-    const bool overflowed = units_[kLongest] != 0;
-    length_ = overflowed ? kLongest : std::clamp(result, 0, kLongest);
-  }
-  TextView view() const { return {units_, static_cast<std::size_t>(length_)}; }
-
- private:
-  static constexpr int kLongest = 8192;
-  VEM_UC units_[kLongest + 1];
-  int length_;
-};
+using FormattedText = CutText<8192>;
 
 void store_message(TextView text) {
   change_message([text](Message& message) { set_text(message, text); });
@@ -53,22 +39,8 @@ void store_message(TextView text) {
 
 // ---- Buffers -----------------------------------------------------------------------------------
 
-void free_buffer(KeptBuffer& buffer) {
-  std::free(buffer.data);
-  buffer = {};
-}
-
 void free_buffers(KeptBuffer (&buffers)[2]) {
-  for (KeptBuffer& buffer : buffers) free_buffer(buffer);
-}
-
-// For a buffer whose content does not matter.
-u8* with_room(KeptBuffer& buffer, u32 size) {
-  if (buffer.data != nullptr && buffer.size >= size) return buffer.data;
-  free_buffer(buffer);
-  buffer.data = static_cast<u8*>(std::malloc(std::max(size, 1u)));
-  if (buffer.data != nullptr) buffer.size = size;
-  return buffer.data;
+  for (KeptBuffer& buffer : buffers) buffer.release();
 }
 
 // The first conversion buffer serves value after value, so it grows ahead of small requests.
@@ -86,7 +58,7 @@ u8* import_buffer(u32 which, u32 elements) {
   if (buffer.size >= size) return buffer.data;
   void* const grown = size <= UINT32_MAX ? std::realloc(buffer.data, size) : nullptr;
   if (grown == nullptr) {
-    free_buffer(buffer);
+    buffer.release();
   } else {
     buffer = {static_cast<u8*>(grown), static_cast<u32>(size)};
   }
@@ -95,7 +67,7 @@ u8* import_buffer(u32 which, u32 elements) {
 
 u8* scratch_buffer(u32 which) {
   ZopThreadGlobals* const block = zop_get_globals();
-  return block != nullptr ? with_room(block->scratch[which], kScratchSize) : nullptr;
+  return block != nullptr ? block->scratch[which].with_room(kScratchSize) : nullptr;
 }
 
 }  // namespace
@@ -138,8 +110,7 @@ void unchecked::zop_set_message(const VEM_UC* format, ...) {
   va_start(arguments, format);
   const FormattedText text(format, arguments);
   va_end(arguments);
-  ::zop_error_printf(0, u"======> %.*s\n", static_cast<int>(text.view().size()),
-                     text.view().data());
+  ::zop_error_printf(0, u"======> %s\n", text.c_str());
   store_message(text.view());
 }
 
@@ -203,6 +174,19 @@ i32 zop_get_field_index() {
 
 // ---- Buffers -----------------------------------------------------------------------------------
 
+u8* KeptBuffer::with_room(u32 bytes) {
+  if (data != nullptr && size >= bytes) return data;
+  release();
+  data = static_cast<u8*>(std::malloc(std::max(bytes, 1u)));
+  if (data != nullptr) size = bytes;
+  return data;
+}
+
+void KeptBuffer::release() {
+  std::free(data);
+  *this = {};
+}
+
 u8* zop_resize_buffer4uc(u32 size) {
   ZopThreadGlobals* const block = zop_get_globals();
   if (block == nullptr) return nullptr;
@@ -210,7 +194,7 @@ u8* zop_resize_buffer4uc(u32 size) {
   KeptBuffer& buffer = block->conv_buffer[first ? 0 : 1];
   if (buffer.lent) OX_RAISE(u"SYSTEM_ZOP_TLSALLBUFFERSINUSE");
   const bool must_grow = buffer.data == nullptr || buffer.size < size;
-  buffer.lent = with_room(buffer, first && must_grow ? generous_size(size) : size) != nullptr;
+  buffer.lent = buffer.with_room(first && must_grow ? generous_size(size) : size) != nullptr;
   return buffer.data;
 }
 
@@ -228,7 +212,7 @@ void zop_reset_buffers4uc() {
   if (block == nullptr) return;
   for (KeptBuffer& buffer : block->conv_buffer) {
     buffer.lent = false;
-    if (buffer.size > kLargestKept) free_buffer(buffer);
+    if (buffer.size > kLargestKept) buffer.release();
   }
 }
 

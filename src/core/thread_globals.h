@@ -8,6 +8,7 @@
 #include "base/threads.h"
 #include "core/result_codes.h"
 #include "zop/callbacks.h"
+#include "zop/open_options.h"
 
 // What failed last, and where. Opening a connection and asking for the last error clear it.
 struct LastError {
@@ -44,6 +45,10 @@ struct KeptBuffer {
   u8* data;
   u32 size;
   bool lent;
+
+  // Null when memory is short. Growing loses the content.
+  u8* with_room(u32 bytes);
+  void release();
 };
 
 struct ConverterCache;
@@ -82,4 +87,10 @@ struct ZopThreadGlobals {
   VEM_UC playback_partner[33];
 
   VEM_UC gui_route[101];  // for a front end that the last open may start
+
+  // For the interface: load balancing as the last command line has asked for it.
+  ZOP_CONNOPT_VERSION_3 argv_options;
+  // For the reader of metadata: its two structures; 0 until it has installed them.
+  ZOP_TYPEHANDLE fields_type;
+  ZOP_TYPEHANDLE fld3x_type;
 };

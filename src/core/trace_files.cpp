@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "core/cut_text.h"
 #include "core/environment_cache.h"
 #include "core/log_files.h"
 #include "core/thread_block.h"
@@ -122,11 +123,10 @@ std::FILE* begin_trace_line() {
 
 void echo(const VEM_UC* text) { TRACE_TO(nullptr, 2, u"ZOP %s", text); }
 
-void echo(const VEM_UC* format, va_list arguments) {
-  VEM_UC text[4096] = {};
-  vswprintfU16(text, std::size(text), format, arguments);
-  text[std::size(text) - 1] = 0;
-  echo(text);
+// Each line reaches the file at once: the process may be about to end.
+void write_line(std::FILE* file, const VEM_UC* format, va_list arguments) {
+  vfprintfU16(file, format, arguments);
+  std::fflush(file);
 }
 
 TextView without_last_separator(TextView directory) {
@@ -171,10 +171,7 @@ void zop_trace_env_reread() {
   zop_getenv(u"CPIC_TRACE");
 }
 
-void zop_trace_env_init() {
-  zop_trace_env_reread();
-  zop_handle_table_init();
-}
+void zop_trace_env_init() { zop_handle_table_init(); }
 
 // ---- Writers -----------------------------------------------------------------------------------
 void zop_trace_puts(const VEM_UC* text) {
@@ -190,13 +187,13 @@ void unchecked::zop_trace_printf(const VEM_UC* format, ...) {
   if (file == nullptr) return;
   va_list arguments;
   va_start(arguments, format);
-  vfprintfU16(file, format, arguments);
+  write_line(file, format, arguments);
   va_end(arguments);
-  std::fflush(file);
   if (!trace::is_on(2)) return;
   va_start(arguments, format);
-  echo(format, arguments);
+  const CutText<4095> text(format, arguments);
   va_end(arguments);
+  echo(text.c_str());
 }
 
 void unchecked::zop_stx_printf(const VEM_UC* format, ...) {
@@ -204,9 +201,8 @@ void unchecked::zop_stx_printf(const VEM_UC* format, ...) {
   if (file == nullptr) return;
   va_list arguments;
   va_start(arguments, format);
-  vfprintfU16(file, format, arguments);
+  write_line(file, format, arguments);
   va_end(arguments);
-  std::fflush(file);
 }
 
 void zop_trace_dump(u32 indent, const void* data, u32 length) {
@@ -266,7 +262,7 @@ void zop_set_trace_dir(const VEM_UC* directory) {
   }
   zop_setenv_cached(u"ZOP_TRACE_DIR", directory);
   zop_error_file_exit();
-  if (thread != nullptr) zop_close_thread_traces(thread);
+  zop_close_thread_traces(thread);
   if (has_trace || has_statistics || has_errors) tell_old_directory(old);
 }
 
