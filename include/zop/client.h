@@ -28,6 +28,36 @@ extern "C" {
 
 /* ---- What most programs need ---------------------------------------------------------------- */
 
+/* Opens a connection and logs on. Unknown keywords are ignored, and values are cut to the length
+ * of their field: a password to 8 characters.
+ *
+ *     ASHOST=host SYSNR=00 CLIENT=001 USER=me PASSWD="a b" LANG=EN   an application server
+ *     Y5NAME=SYS MSHOST=host GROUP=PUBLIC CLIENT=001 USER=...        a server of a logon group
+ *     TYPE=E GWHOST=host GWSERV=3300 TPNAME=program.id               a registered program
+ *     TYPE=E GWHOST=host GWSERV=3300 TPHOST=host TPNAME=/path        one that the gateway starts
+ *     DEST=NAME CLIENT=001 USER=...                 a section of vemzop.ini, or of $ZOP_INI
+ *
+ * Takes       pairs, separated by blanks, commas or semicolons; a value that holds one of these
+ *             stands in double quotes. Keywords may have any case. Further ones:
+ *             TRACE=1          write a trace of this connection
+ *             LCHECK=0         do not try the logon now; the first call does
+ *             NEWPASS=         change the password
+ *             TOUPPER=0        user and password keep their case
+ *             PCS=2            the partner has two bytes a character
+ *             CODEPAGE= COMM_CP=   this side's code page, and the partner's
+ *             ICCE=1 CFIT=23   characters without a counterpart become this one
+ *             QAP_MODE=1 QAP_PARTNERNAME= QAP_LIB= QAP_MYNAME= QAP_QOP=   protect the connection
+ *             MYVEMSSO2= X509CERT= EXTIDDATA= EXTIDTYPE= ALIAS_USER=      other ways to log on
+ *             GETSSO2=1        ask for a logon ticket (logon.h)
+ *             WAN_CONN=1       the line is slow
+ *             IDLE_TIMEOUT=    in seconds
+ *             And a record for the reason of a failure, or NULL.
+ * Answers     the connection, or 0. The error's group tells a fault of the string
+ *             (ZOP_ERROR_PROGRAM) from one of the way (ZOP_ERROR_COMMUNICATION) or of the logon.
+ * Frees       the caller, with ZopCloseU. A failure leaves nothing open. */
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
+                                             ZOP_ERROR_INFO_EX* error);
+
 /* Calls a function and waits for its reply. Without a place for the exception, an exception closes
  * the connection.
  * Takes       the values to send, the places of those to receive, tables that the caller has made,
