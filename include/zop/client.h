@@ -80,6 +80,13 @@ ZOP_API ZOP_RC ZopCallReceiveU(ZOP_HANDLE connection, const VEM_UC* function,
                                const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
                                ZOP_TABLE* tables, VEM_UC** exception);
 
+/* The same with a time limit, which holds until the partner begins to answer or to call back.
+ * Answers     also ZOP_TIMEOUT. The partner may still carry the call out.
+ * Connection  closed after ZOP_TIMEOUT. */
+ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* function,
+                                    const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
+                                    ZOP_TABLE* tables, VEM_UC** exception, uint32_t milliseconds);
+
 /* Ends a connection. Handle 0 ends every connection of the process.
  * Takes       any handle; one that is not in use is ignored.
  * Connection  closed, and its handle may be given to a later one. */

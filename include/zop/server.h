@@ -1,5 +1,13 @@
 /* server.h
- * Serving a call: learn its name, get its data, and answer once, with data or with an exception.
+ * A server installs its functions, accepts a connection and dispatches its calls:
+ *
+ *     ZopInstallFunctionU(u"Z_ADD", add, u"Adds A and B.");
+ *     ZOP_HANDLE connection = ZopAcceptExtU(u"-a adder -g gateway.example -x vemgw00");
+ *     if (connection == 0) return tell_last_error();
+ *     while (ZopDispatchU(connection) == ZOP_OK) continue;
+ *     ZopCloseU(connection);
+ *
+ * A function gets the data of its call and answers once, with data or with an exception:
  *
  *     int32_t a = 0, b = 0, sum;
  *     const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
@@ -16,6 +24,7 @@
 #ifndef ZOP_SERVER_H
 #define ZOP_SERVER_H
 
+#include "zop/errors.h"
 #include "zop/parameters.h"
 
 #ifdef __cplusplus
@@ -23,6 +32,43 @@ extern "C" {
 #endif
 
 /* ---- What most programs need ---------------------------------------------------------------- */
+
+/* Serves one call, and answers what ZopSendDataU or ZopRaiseU has answered. */
+typedef ZOP_RC (*ZOP_ONCALL)(ZOP_HANDLE connection);
+
+/* Makes a function callable on all connections, in place of an earlier one of that name. The
+ * documentation is not copied: it must stay as long as the function is installed.
+ * Takes       a name of up to 30 characters, whose case counts. ZOP_ANY_FUNCTION gets the calls for
+ *             which ZopDispatchU finds nothing else, and learns their names from ZopGetNameU.
+ *             A text for partners that ask what this server offers, or NULL.
+ * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (the name) or ZOP_FAILURE (memory). */
+#define ZOP_ANY_FUNCTION u"%%USER_GLOBAL_SERVER"
+ZOP_API ZOP_RC ZopInstallFunctionU(const VEM_UC* name, ZOP_ONCALL handler,
+                                   const VEM_UC* documentation);
+
+/* Makes a server's connection.
+ * Takes       the program's name and its arguments, with NULL behind them. They are only read.
+ *               -a ID -g HOST -x SERVICE  registers under that id at a gateway, where callers find
+ *                                         it. With -t it is traced; with -L LIBRARY, and perhaps
+ *                                         -S OWN_NAME and -Q QUALITY, it is protected.
+ *               -D DESTINATION [-t]       as the first argument: the same, as vemzop.ini says
+ *               -F PROFILE [-t]           as the first argument: serves fast local calls
+ *               anything else             is what a gateway has given to a program that it started
+ *             Values may follow their letters without a blank. The service vemgwNN is the port
+ *             33NN, and vemgwNNs is 48NN. Id and host are cut to 100 characters.
+ * Answers     the connection, or 0: ZopLastErrorExU says why.
+ * Frees       the caller, with ZopCloseU. */
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopAcceptU(VEM_UC** argv);
+
+/* The same from one text without the program's name. Double quotes keep blanks. */
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopAcceptExtU(const VEM_UC* command_line);
+
+/* Waits for one call and serves it with the function that is installed under its name. The library
+ * has some of its own, such as ZOP_PING.
+ * Answers     what the function answers; ZOP_CLOSED when the caller has gone; ZOP_FAILURE when
+ *             there is no such function, which the caller is told; or as ZopGetNameU.
+ * Connection  without such a function as after ZopAbortU; closed when no name could be read. */
+ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
 
 /* Receives the values and tables of the call whose name has been read.
  * Takes       the places of the values; one that the call lacks keeps its content. For each table
@@ -65,6 +111,44 @@ ZOP_API ZOP_RC ZopRaiseErrorMessageU(ZOP_HANDLE connection, const VEM_UC* except
  * Takes       a text, of which 511 characters are sent, or NULL.
  * Connection  as after ZopCloseU. In a transactional call it stays, and the whole unit fails. */
 ZOP_API void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text);
+
+/* ---- A loop that has other work too --------------------------------------------------------- */
+
+/* Tells without waiting whether a call, or on a client a reply, has begun to arrive.
+ * Answers     ZOP_OK: dispatch or receive it; ZOP_RETRY: not yet; ZOP_CLOSED; ZOP_FAILURE. */
+ZOP_API ZOP_RC ZopListenU(ZOP_HANDLE connection);
+
+/* The same, but a registered server that has no caller waits for one. Any other connection answers
+ * at once: pause before you ask again.
+ * Takes       seconds, or ZOP_WAIT_FOREVER. */
+enum { ZOP_WAIT_FOREVER = -1 };
+ZOP_API ZOP_RC ZopWaitForRequestU(ZOP_HANDLE connection, int32_t wait_seconds);
+
+/* ---- More on installing and registering ----------------------------------------------------- */
+
+/* As ZopInstallFunctionU, for one connection and as long as that has its handle. It replaces a
+ * function of that name that all connections had: the others lose it. */
+ZOP_API ZOP_RC ZopInstallFunctionExtU(ZOP_HANDLE connection, const VEM_UC* name, ZOP_ONCALL handler,
+                                      const VEM_UC* documentation);
+
+/* Removes the first function of that name, whichever connection it is for. Calls that have reached
+ * it go on.
+ * Answers     ZOP_OK, also when there is none. */
+ZOP_API ZOP_RC ZopUninstallFunctionU(const VEM_UC* name);
+
+/* Asks a gateway how many servers are registered under an id, and how many of them are new, wait
+ * for a caller, and serve one.
+ * Answers     ZOP_OK, or ZOP_FAILURE with the reason in *error. */
+ZOP_API ZOP_RC ZopCheckRegisterServerU(const VEM_UC* program_id, const VEM_UC* gateway_host,
+                                       const VEM_UC* gateway_service, uint32_t* total,
+                                       uint32_t* initial, uint32_t* waiting, uint32_t* running,
+                                       ZOP_ERROR_INFO_EX* error);
+
+/* Makes a gateway end those registrations, whichever process has made them.
+ * Answers     the same. */
+ZOP_API ZOP_RC ZopCancelRegisterServerU(const VEM_UC* program_id, const VEM_UC* gateway_host,
+                                        const VEM_UC* gateway_service, uint32_t* total,
+                                        uint32_t* cancelled, ZOP_ERROR_INFO_EX* error);
 
 /* ---- Serving by name, without installing functions ------------------------------------------ */
 

@@ -5,12 +5,12 @@
  * be called from any thread.
  *
  * Runtime errors. A few failures have no return value: a table that cannot grow, or its misuse.
- * Such a call does not return. The library writes the error's id and parameters to standard error,
- * and
- *   - in the main thread ends the process by exit(255). The stack is not unwound.
- *   - in any other thread ends that thread, as pthread_exit does. Its stack is unwound: clean-up
- *     handlers and C++ destructors run, catch (...) must throw again, and a noexcept function on
- *     the stack aborts the process. If it was the last thread, the process ends with status 255.
+ * Such a call does not return, in whichever thread. The library writes a report into the file
+ * dev_zop.trc in $ZOP_TRACE_DIR or the working directory, calls the program's error hook
+ * (settings.h), breaks off all connections, names the error on standard error and ends the process
+ * by abort().
+ *
+ * The environment. Most variables are read when the library is loaded, so before main begins.
  *
  * The end of the program. Threads may go on calling while main returns and the process ends. A
  * program that has loaded the library with dlopen may unload it when no thread is inside; once
@@ -22,6 +22,7 @@
 #ifndef ZOP_ZOP_H
 #define ZOP_ZOP_H
 
+#include "zop/attributes.h"
 #include "zop/callbacks.h"
 #include "zop/client.h"
 #include "zop/decimals.h"
@@ -31,6 +32,7 @@
 #include "zop/parameters.h"
 #include "zop/server.h"
 #include "zop/stream_files.h"
+#include "zop/settings.h"
 #include "zop/structures.h"
 #include "zop/tables.h"
 #include "zop/types.h"

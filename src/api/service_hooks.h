@@ -1,0 +1,25 @@
+// service_hooks.h
+// Where the interface reaches the services above it. They fill these slots when the library starts,
+// before the first connection exists. Each slot says what holds while it is empty.
+#pragma once
+
+#include "core/control_block.h"
+
+using ZopIoCtlHook = ZOP_RC (*)(ZOP_HANDLE handle, u32 code, i32 input_length, void* input,
+                                i32 output_length, void* output);
+
+struct ZopServiceHooks {
+  // ---- Front end ----
+  // The codes 1 and 2 of ZopIoCtlU. Empty: ZOP_CALL_NOT_SUPPORTED.
+  ZopIoCtlHook front_end_control;
+  // Is told the text of ZopSetSystemCodePageU. Empty: nobody is.
+  void (*code_page_changed)(const VEM_UC* code_page);
+
+  // ---- Remote objects ----
+  // What ZopIoCtlU has set for their trace.
+  SharedValue<u32> object_trace_option;
+};
+
+inline constinit ZopServiceHooks zop_service_hooks = {};
+
+inline void zop_set_ioctl_hook(ZopIoCtlHook hook) { zop_service_hooks.front_end_control = hook; }
