@@ -1,0 +1,81 @@
+// conversation_steps.h
+// The steps that the calls on a conversation are made of. `call` is the name for traces and errors.
+// Results are return codes; a step that says it "ends" the conversation has called STIDEAL, and the
+// entry must not be touched afterwards.
+#pragma once
+
+#include <span>
+
+#include "gateway/conversation_table.h"
+#include "gateway/cpic_failures.h"
+#include "gateway/gateway_messages.h"
+
+// The first lines of a call in the trace.
+#define CPIC_BANNER(call, conversation_id)                                                   \
+  TRACE(2, u"\n*************** %s ***************\n%s: conversation_ID: %.8s\n", call, call, \
+        cpic::IdText(conversation_id).text)
+
+namespace cpic {
+
+// The first lines of a call that opens a conversation.
+void trace_opening_banner(const VEM_UC* call);
+
+// Clears the thread's error record, finds the entry and makes the state check for the function.
+u32 find_conversation(const u8* conversation_id, u8 function, CpicConv** conv);
+
+// Ends the conversation and answers the code.
+u32 end_conversation(CpicConv* conv, u32 code);
+// The same, after the partner has been sent the two codes and the thread's error record.
+u32 end_with_error(CpicConv* conv, u32 vem_rc, u32 appc_rc, u32 code);
+// The same if the code says that the conversation is over.
+u32 end_if_over(CpicConv* conv, u32 code);
+
+// ---- Requests --------------------------------------------------------------------------------
+// A message that does not need the entry's buffer, where data may be waiting.
+struct ShortRequest {
+  ShortRequest(const CpicConv* conv, u8 request, u8 info = 0) {
+    build_header(header(), conv, request, info);
+  }
+  u8* header() { return bytes + appc::kHeaderRoom; }
+  u8* data() { return header() + appc::kHeaderLength; }  // not cleared
+
+  static constexpr u32 kDataRoom = 1000;
+  u8 bytes[appc::kHeaderRoom + appc::kHeaderLength + kDataRoom];
+};
+
+// Sends the header and so many bytes behind it. A failure ends the conversation: 20.
+u32 send_request(const VEM_UC* call, CpicConv* conv, u8* header, u32 data_length = 0,
+                 const u8* extension = nullptr);
+// The same for a request that is nothing but its code and flags.
+u32 send_bare_request(const VEM_UC* call, CpicConv* conv, u8 request, u8 info = 0);
+
+// Puts data to send at conv->data(), protected when the conversation is, and corrects *length. A
+// failure ends the conversation.
+u32 place_data(const VEM_UC* call, CpicConv* conv, const void* data, u32* length);
+
+// From this many sends without an answer on, the next one waits for the gateway.
+constexpr u32 kMaxAsyncSends = 5;
+
+// ---- Answers ---------------------------------------------------------------------------------
+struct Answer {
+  u8 header[appc::kHeaderLength];
+  std::span<const u8> data;  // good until the conversation's next read
+  u32 rc;
+
+  bool asks_for_sync() const {
+    return rc == CM_OK && (header[appc::kInfo] & appc::CPIC_SYNC_REQ) != 0;
+  }
+};
+
+i32 receive_timeout(const CpicConv* conv);  // the conversation's own, or the thread's
+
+// 0: it has come, with a code of its own. CM_VEM_TIMEOUT_RETRY: not yet; the function is noted as
+// interrupted unless it is CM_NO_FUNCTION. A failure ends the conversation: 20.
+u32 await_answer(const VEM_UC* call, CpicConv* conv, u8 function, i32 timeout, Answer* answer);
+u32 note_timeout(const VEM_UC* call, CpicConv* conv, u8 function);  // that second outcome
+
+// What answers tell about the partner.
+void take_code_page(const VEM_UC* call, CpicConv* conv, const Answer& answer);
+void take_conn_idx(const VEM_UC* call, CpicConv* conv, const Answer& answer);
+
+}  // namespace cpic
