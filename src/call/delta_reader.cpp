@@ -53,13 +53,12 @@ GetCode read_object_id(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32
 GetCode play_back(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaEvent event, u32 length) {
   const DeltaLogEntry* change = &descriptor.delta_op;
   delta_trace_at(connection, 2, event, change->id, change);
-  if (change->operation == kDeltaAppend || change->operation == kDeltaInsert) {
+  const bool adds_line = change->operation == kDeltaAppend || change->operation == kDeltaInsert;
+  // A client has chosen the widths of its tables itself.
+  if (adds_line && connection.role != kRoleClient) {
     const DELTA_HEAD* head = delta_table_of(connection.handle, change->id);
     const u32 width = head ? ItLengU(table_of(head)) : 0;
-    // An honest line brings its bytes, which are still to be read.
-    if (width > length) {
-      if (const GetCode refusal = allow_lines(connection, descriptor, 1, width)) return refusal;
-    }
+    if (const GetCode refusal = allow_lines(connection, descriptor, 1, width)) return refusal;
   }
   return zop_delta_playback(change, connection.handle, length);
 }

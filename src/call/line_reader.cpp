@@ -331,8 +331,8 @@ GetCode zop_LZDecompressTable(ZOP_HANDLE handle, ZopRecvDesc* descriptor) {
   if (size < 0 || sent == 0) return not_expandable(handle, size < 0 ? size : ITS_ERROR, pieces);
   const u64 lines = (static_cast<u64>(size) + sent - 1) / sent;
   // The splitter's buffer is sized by the width, also when no line follows.
-  if (const GetCode refusal =
-          allow_lines(*connection, *descriptor, std::max<u64>(lines, 1), ItLengU(descriptor->table))) {
+  if (const GetCode refusal = allow_lines(*connection, *descriptor, std::max<u64>(lines, 1),
+                                          ItLengU(descriptor->table))) {
     return refusal;
   }
 

@@ -226,10 +226,10 @@ bool is_conversion_failure(GetCode code) {
 }
 
 [[gnu::cold]] GetCode wrong_sort(ZOP_HANDLE handle, bool is_table, const ZopValueInfo& value) {
-  zop_error_printf(
-      handle, u"ZOP %s> CALL_FUNCTION_ILLEGAL_P_TYPE expected: %s; received: %u Parameter",
-      is_table ? u"tab_search_init" : u"ox_zopfvalue", is_table ? u"tab" : u"imp, exp, chg",
-      value.kind);
+  zop_error_printf(handle,
+                   u"ZOP %s> CALL_FUNCTION_ILLEGAL_P_TYPE expected: %s; received: %u Parameter",
+                   is_table ? u"tab_search_init" : u"ox_zopfvalue",
+                   is_table ? u"tab" : u"imp, exp, chg", value.kind);
   return partner_fault(handle, u"CALL_FUNCTION_ILLEGAL_P_TYPE", {u32{value.kind}});
 }
 

@@ -183,7 +183,7 @@ ReceiveResult rcv_exception(ZOP_HANDLE handle, ZopRecvDesc* descriptor, ZopError
     if (connection_of(handle, *descriptor)) ox_zopendread(handle);
     return RCV_EXCEPTION;
   }
-  VEM_UC key[std::size(descriptor->exception) + 1];
+  VEM_UC key[std::extent_v<decltype(ZopRecvDesc::exception)> + 1];
   set_text(key, TextView(descriptor->exception, descriptor->exception_length));
   if (zop_settings.exception_is_fatal) OX_RAISE(u"RAISE_EXCEPTION", key);
   ZOP_TRACE(handle, u"\nError %s> Exception not caugth. Close connection\n", u"rcv_exception");

@@ -63,7 +63,8 @@ u32 width_of_new_table(const ZopCntl& connection, const ZopRecvDesc& descriptor,
   }
   if (widths.own != 0) return widths.own;
   // The program has left the width to the partner.
-  const u64 width = is_character_type(descriptor.line_type) ? converted_size(connection, sent) : sent;
+  const u64 width =
+      is_character_type(descriptor.line_type) ? converted_size(connection, sent) : sent;
   return static_cast<u32>(std::min<u64>(width, UINT32_MAX));
 }
 
@@ -77,7 +78,7 @@ GetCode make_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
     return partner_fault(connection.handle, u"CALL_FUNCTION_CREATE_TABLE", {width});
   }
   if (!is_repeated) {
-    VEM_UC name[std::size(descriptor.name2)];
+    VEM_UC name[std::extent_v<decltype(descriptor.name)> + 1];
     set_text(name, TextView(descriptor.name, descriptor.name_length));
     const ITAB_H table = ItCreateU(name, width, 0, 0);
     if (!table) {

@@ -57,8 +57,7 @@ inline GetCode read_text(ZopCntl& connection, std::span<VEM_UC> field, u32 lengt
 
 // As a string of so many units, filled up with blanks. An empty container gives an empty string.
 template <u32 kUnits, std::size_t N>
-  requires(kUnits < N)
-GetCode read_string(ZopCntl& connection, VEM_UC (&field)[N], u32 length) {
+requires(kUnits < N) GetCode read_string(ZopCntl& connection, VEM_UC (&field)[N], u32 length) {
   VEM_UC text[kUnits];
   const GetCode result =
       zop_getdata_buffer(connection.handle, text, sizeof text, ZOPTYPE_CHAR, length, nullptr);
