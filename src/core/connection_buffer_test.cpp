@@ -187,6 +187,15 @@ TEST_F(ConnectionBuffer, AConnectionThatEndsInsideItsDriverIsNotTouchedAgain) {
   EXPECT_EQ(write(handle, pattern(20)), ZOPIO_ERROR_DEALLOCATED);
 }
 
+TEST_F(ConnectionBuffer, NothingIsWrittenBehindAHeaderThatHasEndedTheConnection) {
+  zop_hooks.put_connect_header = [](ZOP_HANDLE handle) {
+    ox_zopfree(handle, u"test", __LINE__);
+    return ZOPIO_OK;
+  };
+  EXPECT_EQ(write(transport.open(), {1}), ZOPIO_ERROR_DEALLOCATED);
+  EXPECT_EQ(transport.count("write"), 0u);
+}
+
 TEST_F(ConnectionBuffer, RereadingReachesOnlyAMessagesFirstPiece) {
   const ZOP_HANDLE handle = transport.accept();
   transport.serve({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13});
@@ -295,6 +304,16 @@ TEST_F(OutputQueue, AServerWhosePartnerGoesWhileTheQueueIsSentIsFreed) {
   transport.failures["write"] = ZOPIO_ERROR_DEALLOCATED;
   EXPECT_EQ(ox_zopflush(handle), ZOPIO_ERROR_DEALLOCATED);
   EXPECT_EQ(zop_get_cntl(handle), nullptr);
+}
+
+TEST_F(OutputQueue, AFailureStandsWhenTheEndOfTheConnectionHasClearedTheLastError) {
+  ScriptedTransport transport(1000);
+  const ZOP_HANDLE handle = transport.accept();
+  ox_zopqueue(handle, kQueueStart);
+  write(handle, pattern(5000));
+  transport.failures["write"] = ZOPIO_ERROR_DEALLOCATED;
+  transport.during["close"] = [] { last_error() = {}; };
+  EXPECT_NE(ox_zopflush(handle), ZOPIO_OK);
 }
 
 TEST_F(OutputQueue, NothingIsSentWhenTheQueueCannotBeMadeOrCannotGrow) {
