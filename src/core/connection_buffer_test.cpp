@@ -3,8 +3,10 @@
 #include <thread>
 
 #include "core/hooks.h"
+#include "core/last_error.h"
 #include "core/output_queue.h"
 #include "core/test_transport.h"
+#include "core/trace_files.h"
 #include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
 
@@ -270,6 +272,37 @@ TEST_F(ConnectionBuffer, ClientAndServerTalkOnTwoThreads) {
   }
   ox_zopclose(client, u"test", __LINE__);
   EXPECT_TRUE(block_of(client).state.broken);
+}
+
+// Each failure is printed, which frees the connection while the others take and give back handles.
+TEST_F(ConnectionBuffer, ThreadsFailAndAskAndSwitchTracingWithoutHarmingEachOther) {
+  transport.driver = {
+      .open = [](auto...) { return 0; },
+      .write = [](auto...) { return 0; },
+      .read = [](auto...) { return 0; },
+      .flush_write = [](auto...) { return 0; },
+      .flush_read = [](auto...) { return 0; },
+      .buffer_size = 8,
+  };
+  transport.install();
+  std::jthread threads[4];
+  for (auto& thread : threads) {
+    thread = std::jthread([] {
+      const ZOP_HANDLE kept = open_test_connection(kTypeGateway);
+      for (int round = 0; round < 40; ++round) {
+        const ZOP_HANDLE handle = open_test_connection(kTypeGateway);
+        zop_set_trace(0, round % 2);
+        EXPECT_EQ(write(handle, pattern(20)), ZOPIO_OK);
+        EXPECT_EQ(ox_zopread(handle, nullptr, 1), ZOPIO_ERROR_NO_DATA);
+        ZOP_ERROR_INFO_EX info;
+        EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 0);
+        EXPECT_EQ(write(kept, pattern(3)), ZOPIO_OK);
+      }
+      ox_zopfree(kept, u"test", __LINE__);
+    });
+  }
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(zop_find_connection([](auto, auto&) { return true; }), 0u);
 }
 
 // ---- The output queue ------------------------------------------------------------------------
