@@ -44,17 +44,21 @@ TEST(Conversion, FillsTheRestAndForgivesBlanks) {
   });
 }
 
+// Its remaining bytes would otherwise start the next piece, and shift all that follows.
+TEST(Conversion, ACutCharacterWaitsForTheNextPieceEvenWhenItIsInvalid) {
+  constexpr Policies kInPieces = {MISS_SUBSTITUTE, BROKEN_RESTARTABLE};
+  expect_conversions({
+      {u"4104", u"1100", "00 00 00 41 FF 00", "41 |512 at 4", kInPieces},
+      {u"8100", u"1100", "41 FD", "41 |512 at 1", kInPieces},
+  });
+}
+
 TEST(Conversion, HostileInputStaysInsideTablesAndBuffers) {
   expect_conversions({
       {u"4105", u"1100", "FF FF FF FF", "|2048 at 0"},
       {u"4105", u"1100", "FF FF FF FF 41 00 00 00", "23 41", kSubstituting, 1},
       {u"4104", u"1100", "FF", "23", kSubstituting, 1},
       {u"4104", u"1100", "FF", "FF", kCopying, 1},
-      {u"4104",
-       u"1100",
-       "00 00 00 41 FF 00",
-       "41 |512 at 4",
-       {MISS_SUBSTITUTE, BROKEN_RESTARTABLE}},
       {u"8401", u"4103", "95 32 82 36", "40 D8 00 DC"},
       {u"8401", u"4103", "95 32 82 41", "|2048 at 0"},
       {u"8401", u"4103", "E3 32 9A 36", "|2048 at 0"},  // one behind U+10FFFF

@@ -13,7 +13,9 @@ std::u16string page(const VEM_UC* digits) { return {digits, 4}; }
 // From the start over a compiled-in page and a page file to a conversion in a new image.
 TEST(Activation, SurvivesAWantOfMemory) {
   const TestHost host;
+  rscpHooks.profile_parameter.set(nullptr);  // this host's hooks take memory of their own
   set_text_writer(1, [](const VEM_UC*, i32) {});
+  (void)FaultText(u"%d", 0);  // loads the formatter, without which the process ends
   TestHost::write_file("S1102.CPA", "TCP02\n00035 23\n00065 C1\n");
   const auto road = []() -> i64 {
     constexpr i64 kWrongOutput = -1;

@@ -83,13 +83,21 @@ Verdict convert_from(Conversion& c, u32 table) {
                            c.obj.in_space.length);
 }
 
+// Whether the last byte of a piece could start a pair with the first one of the next piece.
+bool waits_for_next_piece(const Conversion& c) {
+  constexpr u8 kTrailOfEveryKind = 0xA1;
+  const u8 pair[] = {*c.in, kTrailOfEveryKind};
+  return c.obj.broken == BROKEN_RESTARTABLE && c.rest() == 1 &&
+         rscpcln__char_len_by_kind(pair, sizeof pair, c.obj.in_major) >= 2;
+}
+
 // For the methods that measure unknown bytes by the structure of the input's kind.
 template <typename Broken>
 Verdict convert_with(Conversion& c, Broken convert_broken) {
   return repeat_to_end(c, [&](Conversion&) {
     const InputCharacter character = read_character(c, c.obj.in_no);
-    if (character.kind == InputCharacter::kBroken) return convert_broken();
-    return convert_character(c, character, 1);
+    if (character.kind != InputCharacter::kBroken) return convert_character(c, character, 1);
+    return waits_for_next_piece(c) ? Verdict::kPartial : convert_broken();
   });
 }
 
