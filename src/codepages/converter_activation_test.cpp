@@ -13,7 +13,10 @@ std::u16string page(const VEM_UC* digits) { return {digits, 4}; }
 // From the start over a compiled-in page and a page file to a conversion in a new image.
 TEST(Activation, SurvivesAWantOfMemory) {
   const TestHost host;
-  rscpHooks.profile_parameter.set(nullptr);  // this host's hooks take memory of their own
+  // Hooks that take no memory of their own; a small image is laid out sooner.
+  rscpHooks.profile_parameter.set([](const VEM_UC* name) -> const VEM_UC* {
+    return std::u16string_view(name) == u"rsts/ccc/cachesize" ? u"300000" : nullptr;
+  });
   set_text_writer(1, [](const VEM_UC*, i32) {});
   (void)FaultText(u"%d", 0);  // loads the formatter, without which the process ends
   TestHost::write_file("S1102.CPA", "TCP02\n00035 23\n00065 C1\n");

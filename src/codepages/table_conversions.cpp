@@ -125,6 +125,7 @@ Verdict convert_tunnelling_multibyte(Conversion& c) {
   return convert_with(c, [&] {
     // Measured in the input alone: a character that does not fit must not pass as single bytes.
     std::size_t length = rscpcln__char_len_by_kind(c.in, c.rest(), c.obj.in_major);
+    if (length > c.rest() && c.obj.broken == BROKEN_RESTARTABLE) return Verdict::kPartial;
     if (length < 1 || length > c.rest()) length = 1;
     if (c.obj.use_c_subst && length >= 2) return c.counted(c.copy_unchanged(length));
     return replace_piece(c, length);
