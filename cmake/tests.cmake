@@ -40,6 +40,7 @@ set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIE
                             COMPILE_DEFINITIONS ZOP_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
 target_link_libraries(compression_tests PRIVATE z)  # a second opinion on the format
 add_dependencies(tests_tests zop)  # they look at its exports
+target_link_libraries(codepages_tests PRIVATE icuuc)  # as a second opinion on every page
 
 add_test(NAME "rooms: includes point one way"
          COMMAND ${CMAKE_COMMAND} -DROOMS=${CMAKE_SOURCE_DIR}/src

@@ -2,6 +2,8 @@
 // come.
 
 #include "base/threads.h"
+#include "codepages/converter_cache.h"
+#include "codepages/converter_errors.h"
 #include "compression/compression_handles.h"
 #include "platform/notices.h"
 
@@ -20,7 +22,9 @@ void release_calling_thread() {
 // No ThrExit: threads of the host may call until the process is gone, and need the locks.
 void unload(bool alone) {
   release_calling_thread();
-  if (alone) CsRFreeIdleWorkAreas();
+  if (!alone) return;
+  rscpf_finish(kTolerateAll);
+  CsRFreeIdleWorkAreas();
 }
 
 }  // namespace

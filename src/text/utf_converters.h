@@ -1,5 +1,6 @@
 // utf_converters.h
-// Converters between UTF-16, UTF-8 and UTF-32, units in native order.
+// Converters between UTF-16, UTF-8, UTF-32 and UCS-2. Units are in native order unless the
+// name says Sw (swapped).
 //
 // Each takes the address of the source position, the source end, the address of the target position
 // and the target end, and moves both positions to where it stopped. It answers 0 or the reason why
@@ -36,3 +37,38 @@ i32 rscpUtf32ToUtf8Lax(const u32** source, const u32* source_end, u8** target, u
 i32 rscpUtf8ToUtf16Lax(const u8** source, const u8* source_end, VEM_UC** target,
                        VEM_UC* target_end);
 i32 rscpUtf8ToUtf32Lax(const u8** source, const u8* source_end, u32** target, u32* target_end);
+
+// ---- The same with swapped units; a replacement is given in native order -----------------------
+i32 rscpUtf16SwToUtf8(const VEM_UC** source, const VEM_UC* source_end, u8** target, u8* target_end);
+i32 rscpUtf16SwToUtf8Prn(const VEM_UC** source, const VEM_UC* source_end, u8** target,
+                         u8* target_end);
+i32 rscpUtf16SwToUtf8Lax(const VEM_UC** source, const VEM_UC* source_end, u8** target,
+                         u8* target_end);
+i32 rscpUtf32SwToUtf8(const u32** source, const u32* source_end, u8** target, u8* target_end);
+// Callers rely on: unlike its native twin, this writes U+FFFD for a value above 0x7FFFFFFF.
+i32 rscpUtf32SwToUtf8Prn(const u32** source, const u32* source_end, u8** target, u8* target_end);
+i32 rscpUtf32SwToUtf8Lax(const u32** source, const u32* source_end, u8** target, u8* target_end);
+
+i32 rscpUtf8ToUtf16Sw(const u8** source, const u8* source_end, VEM_UC** target, VEM_UC* target_end,
+                      const VEM_UC* replacement, u32* replaced);
+i32 rscpUtf8ToUtf32Sw(const u8** source, const u8* source_end, u32** target, u32* target_end,
+                      const u32* replacement, u32* replaced);
+// Raw is lenient.
+i32 rscpUtf8ToUtf16SwRaw(const u8** source, const u8* source_end, VEM_UC** target,
+                         VEM_UC* target_end);
+i32 rscpUtf8ToUtf32SwRaw(const u8** source, const u8* source_end, u32** target, u32* target_end);
+
+// ---- UCS-2: every unit is a character, and there is none above U+FFFF --------------------------
+i32 rscpUcs2ToUtf8(const VEM_UC** source, const VEM_UC* source_end, u8** target, u8* target_end);
+i32 rscpUcs2ToUtf8Prn(const VEM_UC** source, const VEM_UC* source_end, u8** target, u8* target_end);
+i32 rscpUcs2SwToUtf8(const VEM_UC** source, const VEM_UC* source_end, u8** target, u8* target_end);
+i32 rscpUcs2SwToUtf8Prn(const VEM_UC** source, const VEM_UC* source_end, u8** target,
+                        u8* target_end);
+
+i32 rscpUtf8ToUcs2(const u8** source, const u8* source_end, VEM_UC** target, VEM_UC* target_end,
+                   const VEM_UC* replacement, u32* replaced);
+i32 rscpUtf8ToUcs2Sw(const u8** source, const u8* source_end, VEM_UC** target, VEM_UC* target_end,
+                     const VEM_UC* replacement, u32* replaced);
+i32 rscpUtf8ToUcs2Raw(const u8** source, const u8* source_end, VEM_UC** target, VEM_UC* target_end);
+i32 rscpUtf8ToUcs2SwRaw(const u8** source, const u8* source_end, VEM_UC** target,
+                        VEM_UC* target_end);

@@ -221,3 +221,81 @@ TEST(UtfConverters, UncheckedDecodersTakeWhatComes) {
   EXPECT_EQ(run(rscpUtf8ToUtf32Lax, std::string_view("\xFE\x80\x80\x80\x80\x80"), 99),
             (Outcome<u32>{0, {0xFFFD}, 6}));
 }
+
+namespace {
+
+template <typename Unit>
+std::vector<Unit> swapped(std::vector<Unit> units) {
+  for (Unit& unit : units) {
+    std::reverse(reinterpret_cast<u8*>(&unit), reinterpret_cast<u8*>(&unit + 1));
+  }
+  return units;
+}
+
+template <typename Unit>
+Outcome<Unit> swapped(Outcome<Unit> outcome) {
+  outcome.text = swapped(outcome.text);
+  return outcome;
+}
+
+}  // namespace
+
+TEST(UtfConverters, SwappedWritersAgreeWithTheirNativeTwins) {
+  const std::pair<decltype(&rscpUtf16ToUtf8), decltype(&rscpUtf16ToUtf8)> narrow_twins[] = {
+      {rscpUtf16ToUtf8, rscpUtf16SwToUtf8},
+      {rscpUtf16ToUtf8Prn, rscpUtf16SwToUtf8Prn},
+      {rscpUtf16ToUtf8Lax, rscpUtf16SwToUtf8Lax},
+      {rscpUcs2ToUtf8, rscpUcs2SwToUtf8},
+      {rscpUcs2ToUtf8Prn, rscpUcs2SwToUtf8Prn}};
+  const std::pair<decltype(&rscpUtf32ToUtf8), decltype(&rscpUtf32ToUtf8)> wide_twins[] = {
+      {rscpUtf32ToUtf8, rscpUtf32SwToUtf8},
+      {rscpUtf32ToUtf8Prn, rscpUtf32SwToUtf8Prn},
+      {rscpUtf32ToUtf8Lax, rscpUtf32SwToUtf8Lax}};
+  const auto narrow = utf16(std::u16string(40, u'a') + u"\xD8\x900\xD83D\xDE00\t\xDC00z\xD83D");
+  const std::vector<u32> wide = {0x41, 0xE4, 0x1F600, 0x7FFFFFFF, 0x85, 0x80000000};
+  for (std::size_t room = 0; room < 200; room++) {
+    for (const auto& [native, other] : narrow_twins) {
+      EXPECT_EQ(run(other, swapped(narrow), room), run(native, narrow, room));
+    }
+    for (const auto& [native, other] : wide_twins) {
+      EXPECT_EQ(run(other, swapped(wide), room), run(native, wide, room));
+    }
+  }
+  EXPECT_EQ(run(rscpUtf32SwToUtf8Prn, swapped(std::vector{0x80000000}), 9),
+            (Outcome<u8>{0, utf8("\xEF\xBF\xBD"), 1}));
+}
+
+TEST(UtfConverters, SwappedReadersAgreeWithTheirNativeTwins) {
+  const auto text =
+      utf8(std::string(99, 'a') +
+           "\xC3\xA4\xE2\x82\xAC\xF0\x9F\x98\x80\xF4\x90\x80\x80\xE3\x41\x42\x80\xE3\x81");
+  for (std::size_t room = 0; room < 120; room++) {
+    for (const VEM_UC* with : {&kReplacement16, static_cast<const VEM_UC*>(nullptr)}) {
+      EXPECT_EQ(swapped(run(rscpUtf8ToUtf16Sw, text, room, with, nullptr)),
+                run(rscpUtf8ToUtf16, text, room, with, nullptr));
+      EXPECT_EQ(swapped(run(rscpUtf8ToUcs2Sw, text, room, with, nullptr)),
+                run(rscpUtf8ToUcs2, text, room, with, nullptr));
+    }
+    EXPECT_EQ(swapped(run(rscpUtf8ToUtf32Sw, text, room, &kReplacement32, nullptr)),
+              run(rscpUtf8ToUtf32, text, room, &kReplacement32, nullptr));
+    EXPECT_EQ(swapped(run(rscpUtf8ToUtf16SwRaw, text, room)), run(rscpUtf8ToUtf16Lax, text, room));
+    EXPECT_EQ(swapped(run(rscpUtf8ToUtf32SwRaw, text, room)), run(rscpUtf8ToUtf32Lax, text, room));
+    EXPECT_EQ(swapped(run(rscpUtf8ToUcs2SwRaw, text, room)), run(rscpUtf8ToUcs2Raw, text, room));
+  }
+}
+
+TEST(UtfConverters, Ucs2KnowsNoPairs) {
+  EXPECT_EQ(run(rscpUcs2ToUtf8, utf16(u"\xD83D\xDE00\xD83D"), 99),
+            (Outcome<u8>{0, utf8("\xED\xA0\xBD\xED\xB8\x80\xED\xA0\xBD"), 3}));
+  EXPECT_EQ(run(rscpUcs2ToUtf8Prn, utf16(u"\xA0\x85"), 99),
+            (Outcome<u8>{2048, utf8("\xC2\xA0"), 1}));
+
+  const auto text = utf8("a\xF0\x9F\x98\x80z");
+  const Outcome<VEM_UC> replaced = {0, utf16(u"a\xFFFDz"), 6};
+  u32 count = 0;
+  EXPECT_EQ(run(rscpUtf8ToUcs2, text, 99, nullptr, &count),
+            (Outcome<VEM_UC>{2048, utf16(u"a"), 1}));
+  EXPECT_EQ(run(rscpUtf8ToUcs2, text, 99, &kReplacement16, &count), replaced);
+  EXPECT_EQ(count, 1u);
+  EXPECT_EQ(run(rscpUtf8ToUcs2Raw, text, 99), replaced);
+}

@@ -1,0 +1,25 @@
+// hex_digits.h
+// Reading hexadecimal digits of either case off the front of a text.
+#pragma once
+
+#include <string_view>
+
+#include "platform/types.h"
+
+// -1 for a unit that is no digit.
+constexpr int hex_digit_value(VEM_UC unit) {
+  if (unit >= u'0' && unit <= u'9') return unit - u'0';
+  if (unit >= u'A' && unit <= u'F') return unit - u'A' + 10;
+  if (unit >= u'a' && unit <= u'f') return unit - u'a' + 10;
+  return -1;
+}
+
+// Takes at most that many digits away; 0 when there is none.
+constexpr u32 take_hex_number(std::u16string_view* text, int most_digits) {
+  u32 number = 0;
+  for (; most_digits > 0 && !text->empty() && hex_digit_value(text->front()) >= 0; --most_digits) {
+    number = number * 16 + hex_digit_value(text->front());
+    text->remove_prefix(1);
+  }
+  return number;
+}
