@@ -83,13 +83,21 @@ Verdict convert_from(Conversion& c, u32 table) {
                            c.obj.in_space.length);
 }
 
+// Whether the last byte of a piece could start a pair with the first one of the next piece.
+bool waits_for_next_piece(const Conversion& c) {
+  constexpr u8 kTrailOfEveryKind = 0xA1;
+  const u8 pair[] = {*c.in, kTrailOfEveryKind};
+  return c.obj.broken == BROKEN_RESTARTABLE && c.rest() == 1 &&
+         rscpcln__char_len_by_kind(pair, sizeof pair, c.obj.in_major) >= 2;
+}
+
 // For the methods that measure unknown bytes by the structure of the input's kind.
 template <typename Broken>
 Verdict convert_with(Conversion& c, Broken convert_broken) {
   return repeat_to_end(c, [&](Conversion&) {
     const InputCharacter character = read_character(c, c.obj.in_no);
-    if (character.kind == InputCharacter::kBroken) return convert_broken();
-    return convert_character(c, character, 1);
+    if (character.kind != InputCharacter::kBroken) return convert_character(c, character, 1);
+    return waits_for_next_piece(c) ? Verdict::kPartial : convert_broken();
   });
 }
 
@@ -117,6 +125,7 @@ Verdict convert_tunnelling_multibyte(Conversion& c) {
   return convert_with(c, [&] {
     // Measured in the input alone: a character that does not fit must not pass as single bytes.
     std::size_t length = rscpcln__char_len_by_kind(c.in, c.rest(), c.obj.in_major);
+    if (length > c.rest() && c.obj.broken == BROKEN_RESTARTABLE) return Verdict::kPartial;
     if (length < 1 || length > c.rest()) length = 1;
     if (c.obj.use_c_subst && length >= 2) return c.counted(c.copy_unchanged(length));
     return replace_piece(c, length);
