@@ -128,6 +128,7 @@ TEST(Conversion, ShiftStates) {
       {u"4103", u"8200", "41 00 9C 4E 9C 4E 42 00", "41 1B 24 42 30 21 30 21 1B 28 4A 42"},
       {u"4103", u"8200", "9C 4E 9C 4E", "1B 24 42 30 21 1B 28 4A |32 at 2", {}, 0, 9},
       {u"8200", u"4103", "1B 24 42 30 21 1B 28 4A 41", "9C 4E 41 00"},
+      {u"8200", u"4103", "1B 24 42 77 28 30 21 1B 28 4A", "23 00 9C 4E", kSubstituting, 1},
   });
   rscpCObj_t forgetful = active_converter(u"8200", u"4103");
   EXPECT_EQ(converted(forgetful, "1B 24 42"), "");
