@@ -7,3 +7,6 @@ foreach(source ${bench_sources})
   target_link_libraries(${name} PRIVATE zop_rooms benchmark icuuc z)
   add_dependencies(benchmarks ${name})
 endforeach()
+
+# By name alone, so that all else is configured and built without them.
+target_link_libraries(containers_bench PRIVATE protobuf-lite)

@@ -1,4 +1,4 @@
-// What leaves the built library is what its header declares, no more and no less.
+// What leaves the built library is what its headers declare, no more and no less.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -12,9 +12,16 @@
 
 namespace {
 
+const std::filesystem::path kHeaders = ZOP_SOURCE_DIR "/include/zop";
+
+std::string text_of(const std::filesystem::path& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
 std::set<std::string> declared_functions() {
-  std::ifstream file(ZOP_SOURCE_DIR "/include/zop/zop.h");
-  std::string header((std::istreambuf_iterator<char>(file)), {});
+  std::string header;
+  for (const auto& entry : std::filesystem::directory_iterator(kHeaders)) header += text_of(entry);
   header = std::regex_replace(header, std::regex(R"(/\*[^*]*\*+([^/*][^*]*\*+)*/|//[^\n]*)"), "");
   header = std::regex_replace(header, std::regex(R"((^|\n)#[^\n]*)"), "");
 
@@ -44,6 +51,15 @@ TEST(Exports, AreTheDeclaredFunctions) {
   const std::set<std::string> declared = declared_functions();
   EXPECT_THAT(declared, testing::Contains("ItCreateU"));
   EXPECT_EQ(exported_symbols(), declared);
+}
+
+TEST(Exports, AllComeWithTheOneHeader) {
+  const std::string main_header = text_of(kHeaders / "zop.h");
+  for (const auto& entry : std::filesystem::directory_iterator(kHeaders)) {
+    const std::string name = entry.path().filename();
+    if (name == "zop.h") continue;
+    EXPECT_THAT(main_header, testing::HasSubstr("#include \"zop/" + name + "\""));
+  }
 }
 
 }  // namespace

@@ -5,3 +5,4 @@
 #include "platform/types.h"
 
 constexpr VEM_UC kLibraryRelease[] = u"640";
+constexpr VEM_UC kLibraryBuild[] = u"703795";

@@ -22,5 +22,6 @@ bool posix_own_host_name(std::string* name);
 void posix_log_event(EventType type, const char* source, const char* text);
 bool posix_ask_process(const char* name, std::span<const u8> request, std::span<u8> answer);
 HeapFigures posix_heap_figures();
+void posix_random_bytes(std::span<u8> bytes);
 
 }  // namespace platform

@@ -20,6 +20,7 @@ constinit Services services = {
     .log_event = posix_log_event,
     .ask_process = posix_ask_process,
     .heap_figures = posix_heap_figures,
+    .random_bytes = posix_random_bytes,
 };
 
 }  // namespace platform

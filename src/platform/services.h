@@ -48,6 +48,7 @@ struct Services {
   void (*log_event)(EventType type, const char* source, const char* text);  // to the system's log
   bool (*ask_process)(const char* name, std::span<const u8> request, std::span<u8> answer);
   HeapFigures (*heap_figures)();
+  void (*random_bytes)(std::span<u8> bytes);
 };
 extern Services services;
 

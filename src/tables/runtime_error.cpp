@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "base/threads.h"
+#include "tables/attempt.h"
 #include "text/formatted_text.h"
 #include "text/text16.h"
 #include "text/utf_converters.h"
@@ -85,6 +86,7 @@ void ox_zenuk(const VEM_UC* function, const VEM_UC* error_id, u32 line, const VE
     struct Release {  // a handler may throw
       ~Release() { ox_zenukParFree(nullptr); }
     } release;
+    if (tables::attempting) throw tables::FailedAttempt();
     const OxErrorParameters* parameters = ox_zenukGetPar();
     const OxErrorHandler handler = installed_handler;
     call_handler(handler != nullptr ? handler : report, function, error_id, line, source_id,

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "platform/types.h"
-#include "zop/zop.h"
+#include "zop/types.h"
 
 enum ItsMode : u32 { kItsHeader = 1, kItsWrite = 2, kItsRead = 4 };
 enum ItsOrigin : u32 { kItsStart = 0, kItsCurrent = 1, kItsEnd = 2 };

@@ -49,3 +49,9 @@ const VEM_UC* environment_text(const VEM_UC* name) try {
 } catch (const std::bad_alloc&) {
   return nullptr;
 }
+
+const VEM_UC* lasting_text(std::u16string_view text) try {
+  return intern(std::u16string(text));
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}

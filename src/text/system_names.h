@@ -17,3 +17,6 @@ std::u16string text_from_system(std::string_view text);
 // The value of an environment variable, valid for good; null when it is not set, and without
 // memory.
 const VEM_UC* environment_text(const VEM_UC* name);
+
+// A copy that is valid for good; equal texts share one. Null without memory.
+const VEM_UC* lasting_text(std::u16string_view text);

@@ -1,0 +1,132 @@
+#include "core/connection_errors.h"
+
+#include "base/profile_parameters.h"
+#include "core/connection_table.h"
+#include "core/last_error.h"
+#include "core/thread_block.h"
+#include "core/trace_files.h"
+#include "text/character_classes.h"
+#include "text/formatted_text.h"
+#include "trace/trace.h"
+
+namespace {
+
+const VEM_UC* name_of(IoCode code) {
+  static constexpr struct {
+    IoCode code;
+    const VEM_UC* name;
+  } kNames[] = {
+      {ZOPIO_ERROR_TOOLONG, u"TOOLONG"},
+      {ZOPIO_ERROR_NOMEM, u"NOMEM"},
+      {ZOPIO_ERROR_INTERNAL, u"INTERNAL"},
+      {ZOPIO_ERROR_NOHANDLE, u"NOHANDLE"},
+      {ZOPIO_ERROR_SYSERROR, u"SYSERROR"},
+      {ZOPIO_ERROR_ALREADY_WAITING, u"ALREADY_WAITING"},
+      {ZOPIO_ERROR_NO_DATA, u"NO_DATA"},
+      {ZOPIO_ERROR_ILL_TYPE, u"ILL_TYPE"},
+      {ZOPIO_ERROR_DEALLOCATED, u"DEALLOCATED"},
+      {ZOPIO_ERROR_NO_BUFFER, u"NO_BUFFER"},
+      {ZOPIO_ERROR_VEMTEMU_ILLEGAL, u"VEMTEMU_ILLEGAL"},
+      {ZOPIO_ERROR_VERSION_MISMATCH, u"VERSION_MISMATCH"},
+      {ZOPIO_ERROR_MESSAGE, u"MESSAGE"},
+  };
+  for (const auto& entry : kNames) {
+    if (entry.code == code) return entry.name;
+  }
+  return u"???";
+}
+
+// 1 and more: on.
+i32 error_state_setting() {
+  constexpr i32 kUnread = -1;
+  static std::atomic<i32> setting = kUnread;
+  if (setting == kUnread) {
+    const VEM_UC* text = ParamGet(u"zop/check_io_error_state");
+    i32 value = text ? 0 : 1;
+    if (text) sscanfU16(text, u"%d", &value);
+    setting = std::max(value, 0);
+  }
+  return setting;
+}
+
+void store_error_state(ZopCntl& connection, IoCode state, u32 line) {
+  connection.error_state = state;
+  TRACE(2, u"ZOP> SetErrorState %d (line: %d)\n", state, line);
+}
+
+}  // namespace
+
+IoCode zop_set_io_error(IoCode code, u32 line) {
+  ZopThreadGlobals* thread = zop_get_globals();
+  if (!thread) return ZOPIO_ERROR_NOMEM;
+  thread->last.error_serial = thread->last.current_serial;
+  thread->last.io_error = code;
+  thread->last.io_error_line = line;
+  return ZOPIO_OK;
+}
+
+IoCode zop_report_io_error(IoCode code, const VEM_UC* module, u32 line) {
+  zop_set_io_error(code, line);
+  zop_error_printf(0, u"Error ZOPIO_ERROR_%s in %s : %d\n", name_of(code), module, line);
+  zop_print_last_error();
+  return code;
+}
+
+IoCode zop_report_bad_handle(ZOP_HANDLE handle, u32 line) {
+  if (ZopThreadGlobals* thread = zop_get_globals()) {
+    thread->last.current_handle = handle;
+    thread->last.current_serial = 0;
+  }
+  return zop_report_io_error(ZOPIO_ERROR_NOHANDLE, u"oxzopio", line);
+}
+
+IoCode zop_fail(ZopCntl& connection, IoCode code, u32 line) {
+  store_error_state(connection, code, line);
+  return zop_report_io_error(code, u"oxzopio", line);
+}
+
+void SetErrorState(ZOP_HANDLE handle, IoCode state, u32 line) {
+  if (ZopCntl* connection = zop_get_cntl_any(handle)) store_error_state(*connection, state, line);
+}
+
+IoCode CheckErrorState(ZOP_HANDLE handle, u32 line) {
+  const i32 setting = error_state_setting();
+  TRACE(3, u"ZOP> CheckIoErrorState profile %d (line: %d)\n", setting, line);
+  const ZopCntl* connection = zop_get_cntl_any(handle);
+  const IoCode state = setting >= 1 && connection ? connection->error_state.get() : ZOPIO_OK;
+  if (state != ZOPIO_OK) TRACE(2, u"ZOP> CheckErrorState %d (line: %d)\n", state, line);
+  return state;
+}
+
+void zop_print_last_error() {
+  const ZopThreadGlobals* thread = zop_get_globals();
+  const ZopCntl* connection = thread ? zop_current_connection(thread->last).get() : nullptr;
+  if (!connection || !connection->traced) return;
+  ZOP_ERROR_INFO_EX info;
+  if (zop_get_error_info_ex(&info, kReadLastError) != 0) {
+    zop_error_printf(0, u"---> ZOP MESSAGE/ERROR : no detailed info available.\n");
+    return;
+  }
+  std::size_t length = text_of(info.message).size();
+  while (length != 0 && isspaceU16(info.message[length - 1])) info.message[--length] = 0;
+  zop_error_printf(0, u"---> ZOP MESSAGE/ERROR : %d\n*  %s\n*  %s\n", info.group, info.key,
+                   info.message);
+}
+
+void zop_trace_error_line(const VEM_UC* text, u32 line) {
+  zop_error_printf(0, u"%s : %d\n", text, line);
+}
+
+void zop_trace_error_line_msg(const VEM_UC* text, u32 line) {
+  zop_error_printf(0, u"%s : %d\n%s\n", text, line, zop_get_message());
+}
+
+// A thread has one trace for all its connections.
+void zop_trace_text(ZOP_HANDLE, const VEM_UC* text) { zop_trace_puts(text); }
+
+ZOP_HANDLE ZopGetLastErrorHandle() {
+  const ZopThreadGlobals* thread = zop_get_globals();
+  const ZOP_HANDLE handle = thread && zop_handle_table_ready() ? thread->last.current_handle : 0;
+  TRACE(2, u"ZOP:> ZopGetLastErrorHandle (handle: %d)\n", handle);
+  return handle;
+}

@@ -1,0 +1,54 @@
+// connection_lifecycle.h
+// A connection from its open or accept to its free. Closing ends the transport and releases what
+// the connection owns, but keeps its handle, so that the last error can still be asked; freeing
+// closes and gives the handle back. Module and line are the caller's, for the trace.
+#pragma once
+
+#include "core/control_block.h"
+
+// A client connection, or 0. The driver may write into the two records; options may be null. Names
+// have fewer than 128 units. The block of a failed open or accept is freed when the thread asks for
+// its last error, opens or accepts again, or ends.
+ZOP_HANDLE ox_zopopen(const VEM_UC* destination, u32 destination_length, u32 group_key,
+                      const VEM_UC* partner, u32 partner_length, u32 type, ZopOpenInfo* info,
+                      ZopOpenOptions* options);
+
+// A server connection, or 0. Argument and value go to the driver.
+ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value);
+
+// Frees the block of the calling thread's last failed open or accept, if it is still there.
+void zop_free_failed_open();
+
+// Handle 0: the calling thread's client connections. An unusable handle is ignored.
+void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
+i32 zop_close_nonzero(ZOP_HANDLE handle);  // 0
+
+// Also closes the calling thread's trace files.
+// Callers rely on: without ZOP_OWNER_CHECK, handle 0 frees the connections of all threads, which
+// must not be working on them. One whose thread waits in its transport is only marked as broken.
+void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
+
+// Sends what has been written, tells the driver, closes and frees; handle 0 closes and frees all.
+// ZOPIO_ABORTED, or ZOPIO_ERROR_NOHANDLE.
+IoCode ox_zopabort(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
+// After a runtime error: the same without the queued output, and then all are closed and freed.
+IoCode ox_zopabort_all(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
+
+enum CancelMode : u32 { kCancelHard = 0, kCancelSoft = 1, kCancelAndClose = 2 };
+
+// Breaks off the running call. ZOPIO_ERROR_DEALLOCATED when that has ended the connection and
+// ZOPIO_ERROR_INTERNAL when the driver failed: in both cases it is freed. ZOPIO_NOT_SUPPORTED.
+IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode);
+
+// A request that only the driver understands; the output is zeroed first. The driver's answer, 0
+// when it takes no requests, or ZOPIO_ERROR_NOHANDLE.
+i32 ox_zopdrvctl(ZOP_HANDLE handle, u32 code, u32 value, u64 long_value, i32 output_length,
+                 void* output);
+
+// Whether the partner can forget what it keeps for this connection and still stay connected.
+bool zop_partner_can_reset(const ZopCntl& connection);
+
+// Makes it do so. ZOP_CLOSED when the connection was closed and freed instead: towards another
+// program, and when part of a message has left already.
+ZOP_RC ox_zopreset_send(ZOP_HANDLE handle, ZopCntl* connection, ZopDriverBlock* block);
+ZOP_RC ox_zopreset_send_h(ZOP_HANDLE handle);

@@ -1,0 +1,24 @@
+// connection_memory.h
+// The memory that connections own. It comes from the tagged storage.
+#pragma once
+
+#include <cstddef>
+
+#include "core/control_block.h"
+
+// Allocates (memory is null), resizes, or frees (size is 0). New bytes are zero. Null after a free
+// and when memory is short; the old memory then stays as it is.
+void* zop_resize(void* memory, u64 size);
+inline void* zop_resize_ext(void* memory, u64 size) { return zop_resize(memory, size); }
+
+// Overwrites a secret with zeros, also when nothing reads it again.
+void zop_wipe(void* bytes, std::size_t length);
+
+// Wipes and frees what is there, and leaves the record empty.
+void zop_release(OwnedBytes& bytes);
+void zop_release(OwnedText& text);
+void zop_release_credentials(LogonData& logon);  // the password too
+void zop_release_io_buffer(ZopCntl& connection);
+
+// Gives the connection a cleared area for its type information; false when memory is short.
+bool zop_make_type_information(ZopCntl& connection);

@@ -1,0 +1,180 @@
+// connection_table.h
+// Handles, and the control blocks behind them. A handle is a number, so a stale or invented one can
+// always be checked: its upper bits name a group of blocks, its lower five a slot from 1 to 30.
+// Groups stay where they are until the library is unloaded, which is why lookups need no lock.
+#pragma once
+
+#include <atomic>
+
+#include "core/control_block.h"
+#include "core/thread_globals.h"
+
+namespace connection_table {
+
+constexpr u32 kSlotBits = 5;
+constexpr u32 kSlotMask = (1 << kSlotBits) - 1;
+constexpr u32 kSlots = 30;  // of a group
+constexpr u32 kMaxGroups = 2000;
+
+extern std::atomic<ZopCntl*> groups[kMaxGroups];  // filled from the start, without gaps
+extern std::atomic<bool> owner_check;             // ZOP_OWNER_CHECK is set
+
+}  // namespace connection_table
+
+// ---- Lookups: any thread, any number ---------------------------------------------------------
+// The block of a handle, in use or not; null when there is none.
+inline ZopCntl* zop_get_cntl_any(ZOP_HANDLE handle) {
+  using namespace connection_table;
+  const u32 group = handle >> kSlotBits;
+  const u32 index = (handle & kSlotMask) - 1;
+  if (group >= kMaxGroups || index >= kSlots) return nullptr;
+  ZopCntl* blocks = groups[group].load(std::memory_order_acquire);
+  return blocks ? blocks + index : nullptr;
+}
+
+// The same, and null for a block that is not in use.
+inline ZopCntl* zop_get_cntl(ZOP_HANDLE handle) {
+  ZopCntl* connection = zop_get_cntl_any(handle);
+  return connection && connection->in_use ? connection : nullptr;
+}
+
+inline ZopDriverBlock* zop_get_drvblock(ZOP_HANDLE handle) {
+  ZopCntl* connection = zop_get_cntl(handle);
+  return connection ? &connection->driver : nullptr;
+}
+
+// One connection, as opposed to its handle, which a later one may get. Hold one across whatever may
+// free the connection: a driver, a handler of the program, the printing of an error.
+struct ConnectionRef {
+  ZOP_HANDLE handle;
+  u32 serial;
+
+  static ConnectionRef of(const ZopCntl& connection) {
+    return {connection.handle, connection.serial};
+  }
+  // Null once it has been freed.
+  ZopCntl* get() const {
+    ZopCntl* connection = zop_get_cntl(handle);
+    return connection && connection->serial == serial ? connection : nullptr;
+  }
+};
+
+// ---- Who may use a handle --------------------------------------------------------------------
+// With ZOP_OWNER_CHECK only the thread that opened it. Otherwise any thread, one at a time, and the
+// one that asks becomes the owner.
+inline bool zop_may_use(ZopCntl& connection, ThrId thread) {
+  if (connection.owner == thread) return true;
+  if (connection_table::owner_check.load(std::memory_order_relaxed)) return false;
+  connection.owner = thread;
+  return true;
+}
+
+// Callers rely on: without ZOP_OWNER_CHECK an unknown handle passes too.
+bool zop_owner_check(ZOP_HANDLE handle);
+
+// The block when it is in use and the calling thread may use it, else null.
+ZopCntl* zop_get_usable_cntl(ZOP_HANDLE handle);
+inline bool zop_handle_unusable(ZOP_HANDLE handle) { return !zop_get_usable_cntl(handle); }
+
+// The thread's next error is about this connection. Nothing else may write last.current_handle.
+inline void zop_set_current(ZopThreadGlobals& thread, const ZopCntl& connection) {
+  thread.last.current_handle = connection.handle;
+  thread.last.current_serial = connection.serial;
+}
+inline void zop_set_current(ZopThreadGlobals& thread, ZOP_HANDLE handle) {
+  const ZopCntl* connection = zop_get_cntl(handle);
+  thread.last.current_handle = handle;
+  thread.last.current_serial = connection ? connection->serial.get() : 0;  // 0 is nobody's
+}
+
+inline ConnectionRef zop_current_connection(const LastError& last) {
+  return {last.current_handle, last.current_serial};
+}
+
+// ---- The table -------------------------------------------------------------------------------
+// Reads ZOP_OWNER_CHECK and makes the calling thread's block, once. The first open_new does it too.
+void zop_handle_table_init();
+bool zop_handle_table_ready();
+
+// A fresh block that belongs to the calling thread; 0 with the error recorded when there is none.
+// ox_zopfree (connection_lifecycle.h) gives it back.
+ZOP_HANDLE open_new();
+
+// At unload: all handles become invalid, and the next open starts anew. Open connections are not
+// closed, but their secrets are wiped. Unless the unload is alone (platform/notices.h), other
+// threads may still be working, and the table stays as it is.
+void zop_free_handle_table(bool alone);
+
+// Gives back the calling thread's oversized conversion buffers.
+void zop_handle_table_reset();
+
+// The state of the table as a record. Both answer its size. Saving also closes the thread's trace
+// files. Groups never go away, so restoring only moves the search for a free handle back.
+struct ZopHandleTableState {
+  u64 groups;
+  u64 slots;
+  u64 cursor;
+  u64 groups_in_use;
+  u64 reserved[4];
+};
+u32 zop_handle_table_save(ZopHandleTableState* state);
+u32 zop_handle_table_restore(const ZopHandleTableState* state);
+
+// ---- Walks: without a lock, and with the groups that are added meanwhile ------------------------
+// Calls visit(handle, block) for each block in use until it answers true; then that handle, else 0.
+// Of a block that may be another thread's, only the SharedValue fields can be looked at.
+template <class Visit>
+ZOP_HANDLE zop_find_connection(Visit visit) {
+  using namespace connection_table;
+  for (u32 group = 0; group < kMaxGroups; ++group) {
+    ZopCntl* blocks = groups[group].load(std::memory_order_acquire);
+    if (!blocks) break;
+    for (u32 index = 0; index < kSlots; ++index) {
+      const ZOP_HANDLE handle = group << kSlotBits | (index + 1);
+      if (blocks[index].in_use && visit(handle, blocks[index])) return handle;
+    }
+  }
+  return 0;
+}
+template <class Visit>
+void zop_for_each_connection(Visit visit) {
+  zop_find_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
+    visit(handle, connection);
+    return false;
+  });
+}
+
+enum ConnectionStatus : u32 {
+  kStatusInUse = 0x1,
+  kStatusOpened = 0x10,
+  kStatusAccepted = 0x20,
+  kStatusReading = 0x40,
+  kStatusWriting = 0x80,
+  kStatusAllocated = 0x100,  // the same as in use
+  kStatusSpooled = 0x200,
+  kStatusBroken = 0x400,
+};
+using ConnectionVisitor = i32 (*)(ZOP_HANDLE handle, ZopCntl* connection, void* first,
+                                  void* second);
+
+// Visits the connections (of that group, unless it is null) that have one of the ConnectionStatus
+// bits in select and none of those in exclude. The first answer that is not 0 ends the walk.
+i32 zop_iterate_handles(const u32* group_key, u32 select, u32 exclude, ConnectionVisitor visit,
+                        void* first, void* second);
+
+// ---- What hangs on a connection --------------------------------------------------------------
+// The program's handlers and context. All answer ZOP_INVALID_HANDLE for a null block.
+// ZOP_INVALID_PARAMETER: something is attached already, or a place for an answer is null.
+// ZOP_FAILURE: nothing is attached.
+ZOP_RC zop_attach_context(ZopCntl* connection, ZOP_ON_HANDLE on_close, ZOP_ON_HANDLE on_free,
+                          void* context);
+ZOP_RC zop_get_attached_context(const ZopCntl* connection, void** context);
+ZOP_RC zop_detach_context(ZopCntl* connection, ZOP_ON_HANDLE* on_close, ZOP_ON_HANDLE* on_free,
+                          void** context);
+
+// The library's own handler for the free, which runs last. A null argument removes it.
+ZOP_RC zop_set_free_callback(ZopCntl* connection, void* argument, ZOP_ON_HANDLE callback);
+
+// The connection's scratch buffer with at least size bytes, good until the next call or the close.
+// Null for size 0, for a handle that is not in use, and when it cannot grow.
+u8* zop_get_cntl_buffer(ZOP_HANDLE handle, u32 size);

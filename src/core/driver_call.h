@@ -1,0 +1,43 @@
+// driver_call.h
+// How the core calls an operation of a driver that can fail or wait.
+#pragma once
+
+#include <utility>
+
+#include "core/connection_table.h"
+#include "core/thread_block.h"
+#include "core/transport_drivers.h"
+
+struct DriverOutcome {
+  i32 answer;
+  IoCode recorded;      // by this very call
+  ZopCntl* connection;  // null: it has been closed or freed meanwhile
+};
+
+// operation(driver, block) makes the call. An earlier error of the thread is neither taken for the
+// driver's, nor lost when the driver has none. The thread must have its block.
+template <class Operation>
+DriverOutcome zop_call_driver(ZopCntl& connection, Operation operation) {
+  struct Inside {
+    ConnectionRef ref;
+    bool nested;
+    ~Inside() {
+      if (ZopCntl* still = ref.get()) still->state.in_driver = nested;
+    }
+  } const inside = {ConnectionRef::of(connection), connection.state.in_driver};
+  connection.state.in_driver = true;
+
+  LastError& last = zop_get_globals()->last;
+  const IoCode earlier = std::exchange(last.io_error, ZOPIO_OK);
+  const u32 earlier_line = last.io_error_line;
+  const u32 earlier_serial = last.error_serial;
+  const i32 answer = operation(zop_driver(connection), &connection.driver);
+  const IoCode recorded = last.io_error;
+  if (answer == 0 || recorded == ZOPIO_OK) {
+    last.io_error = earlier;
+    last.io_error_line = earlier_line;
+    last.error_serial = earlier_serial;
+  }
+  ZopCntl* still = inside.ref.get();
+  return {answer, recorded, still && !still->state.closed ? still : nullptr};
+}

@@ -1,0 +1,82 @@
+#include "core/environment_cache.h"
+
+#include "core/text_fields.h"
+#include "platform/lock.h"
+#include "platform/process.h"
+#include "text/formatted_text.h"
+#include "text/system_names.h"
+#include "text/utf8_strings_and_fields.h"
+#include "text/utf8_units.h"
+
+namespace {
+
+constexpr u32 kMostNames = 50;
+constexpr u32 kLongestName = 50;
+constexpr u32 kLongestValue = 256;
+
+struct Variable : ZopEnvCacheEntry {
+  // Written once. A lookup takes no memory, since it may be asked where to report the lack of it.
+  VEM_UC first_value[kLongestValue + 1];
+};
+
+constinit platform::Lock lock = {};  // guards the next two
+constinit Variable variables[kMostNames] = {};
+constinit u32 variable_count = 0;
+
+Variable* find_or_add(const VEM_UC* whole_name) {
+  const TextView name = TextView(whole_name).substr(0, kLongestName);
+  for (u32 i = 0; i < variable_count; ++i) {
+    if (variables[i].name == name) return &variables[i];
+  }
+  if (variable_count == kMostNames) return nullptr;
+  set_text(variables[variable_count].name, name);
+  return &variables[variable_count++];
+}
+
+void remember(Variable& variable, const VEM_UC* value) {
+  variable.value = value;
+  variable.state = value != nullptr ? Variable::kSet : Variable::kNotSet;
+}
+
+void look_up(Variable& variable) {
+  char name[kLongestName * 3 + 1] = {};
+  U16ToUtf8Len(name, variable.name, sizeof name);
+  const char* value = platform::environment(name);
+  u32 length;
+  if (value != nullptr) U16FromUtf8Str(variable.first_value, kLongestValue + 1, &length, value);
+  remember(variable, value != nullptr ? variable.first_value : nullptr);
+}
+
+}  // namespace
+
+const VEM_UC* zop_getenv(const VEM_UC* name) {
+  const platform::LockGuard guard(lock);
+  Variable* variable = find_or_add(name);
+  if (variable == nullptr) return nullptr;
+  if (variable->state == Variable::kNotLookedUp) look_up(*variable);
+  return variable->value;
+}
+
+i32 zop_getenv_number(const VEM_UC* name, i32 when_not_set) {
+  const VEM_UC* value = zop_getenv(name);
+  if (value == nullptr) return when_not_set;
+  i32 number = 0;
+  sscanfU16(value, u"%d", &number);
+  return number;
+}
+
+void zop_setenv_cached(const VEM_UC* name, const VEM_UC* value) {
+  // Another thread may be reading the old value, so the new one gets a place of its own.
+  const VEM_UC* copy = nullptr;
+  if (value != nullptr) {
+    copy = lasting_text(TextView(value).substr(0, kLongestValue));
+    if (copy == nullptr) return;
+  }
+  const platform::LockGuard guard(lock);
+  if (Variable* variable = find_or_add(name)) remember(*variable, copy);
+}
+
+void zop_env_entry(const VEM_UC* name, const ZopEnvCacheEntry** entry) {
+  const platform::LockGuard guard(lock);
+  *entry = find_or_add(name);
+}

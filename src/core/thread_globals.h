@@ -1,0 +1,97 @@
+// thread_globals.h
+// All that the protocol keeps for one thread; thread_block.h hands it out. Only its own thread
+// touches it. Arrays of VEM_UC are strings with a terminator unless a length stands beside them.
+#pragma once
+
+#include <cstdio>
+
+#include "base/threads.h"
+#include "core/result_codes.h"
+#include "zop/callbacks.h"
+#include "zop/open_options.h"
+
+// What failed last, and where. Opening a connection and asking for the last error clear it.
+struct LastError {
+  ZOP_HANDLE current_handle;  // the connection the thread worked on last
+  u32 current_serial;         // when it differs from the block's, that is another connection now
+  u32 error_serial;           // of the connection that was current when a code was recorded
+  IoCode io_error;
+  u32 io_error_line;
+  GetCode get_error;
+  u32 get_error_line;
+  u32 get_error_id;  // the container being read
+  u32 put_error_line;
+  u32 put_error_id;  // the container being written
+};
+
+// What the partner said of its last failure.
+struct ExceptionInfo {
+  VEM_UC message[128];
+  u8 message_length;
+  VEM_UC key[32];
+  u8 key_length;
+  VEM_UC name[32];
+  u8 name_length;
+};
+
+// A file of the thread's own that is started anew when it grows too large.
+struct ThreadTraceFile {
+  std::FILE* file;  // null while closed
+  VEM_UC name[256];
+  u32 lines;  // since its size was last looked at
+};
+
+// Memory that the thread keeps from call to call.
+struct KeptBuffer {
+  u8* data;
+  u32 size;
+  bool lent;
+
+  // Null when memory is short. Growing loses the content.
+  u8* with_room(u32 bytes);
+  void release();
+};
+
+struct ConverterCache;
+
+struct ZopThreadGlobals {
+  ThrId thread;
+  LastError last;
+  ZOP_HANDLE failed_handle;  // of an open or accept that failed: nobody else knows it
+  u32 failed_serial;
+  VEM_UC message[512];
+  ExceptionInfo exception_info;
+  VEM_UC error_key[128];  // handed out to the program
+  void (*put_error_hook)();
+
+  // The field whose conversion failed.
+  VEM_UC field_name[132];
+  i32 field_name_len;
+  i32 field_index;
+
+  ThreadTraceFile trace;
+  ThreadTraceFile stx;  // statistics
+  i32 max_trace_size;   // of either; 0: not yet read
+  i64 last_trace_time;
+  VEM_UC dump_line[128];
+
+  ConverterCache* converters;  // made at the first conversion
+  KeptBuffer conv_buffer[2];
+  KeptBuffer import_buffer[2];
+  KeptBuffer scratch[2];
+
+  // The transactional unit being served.
+  VEM_UC tid[25];
+  ZOP_ON_TID tid_callback;
+  VEM_UC playback_comment[73];
+  VEM_UC playback_user[13];
+  VEM_UC playback_partner[33];
+
+  VEM_UC gui_route[101];  // for a front end that the last open may start
+
+  // For the interface: load balancing as the last command line has asked for it.
+  ZOP_CONNOPT_VERSION_3 argv_options;
+  // For the reader of metadata: its two structures; 0 until it has installed them.
+  ZOP_TYPEHANDLE fields_type;
+  ZOP_TYPEHANDLE fld3x_type;
+};

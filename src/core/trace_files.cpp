@@ -1,0 +1,275 @@
+#include "core/trace_files.h"
+
+#include <cstdarg>
+#include <filesystem>
+#include <utility>
+
+#include "core/cut_text.h"
+#include "core/environment_cache.h"
+#include "core/log_files.h"
+#include "core/thread_block.h"
+#include "platform/clocks.h"
+#include "platform/lock.h"
+#include "platform/process.h"
+#include "text/c_runtime_text16.h"
+#include "text/formatted_text.h"
+#include "text/system_names.h"
+#include "text/utf8_streams.h"
+#include "trace/trace.h"
+
+namespace {
+
+constexpr u32 kLinesBetweenSizeChecks = 100;
+
+constinit platform::Lock last_names_lock = {};  // guards the next two
+constinit log_files::Path last_trace_name = u"dev_zop";
+constinit log_files::Path last_statistics_name = u"zopstx";
+
+// How a thread's two files differ.
+struct FileKind {
+  ThreadTraceFile ZopThreadGlobals::*file;
+  const VEM_UC* prefix;  // of its name
+  log_files::Path& last_name;
+  void (*write_header)(std::FILE* file, i64* last_second);
+  const VEM_UC* last_line;
+};
+
+constexpr FileKind kTrace = {
+    .file = &ZopThreadGlobals::trace,
+    .prefix = u"zop",
+    .last_name = last_trace_name,
+    .write_header = [](std::FILE* file,
+                       i64* second) { log_files::write_header(file, u"Trace", second); },
+    .last_line = u"",
+};
+
+constexpr FileKind kStatistics = {
+    .file = &ZopThreadGlobals::stx,
+    .prefix = u"zopstx",
+    .last_name = last_statistics_name,
+    .write_header =
+        [](std::FILE* file, i64* second) {
+          *second = platform::wall_clock_seconds();
+          fputsU16(u"<?xml version=\"1.0\" encoding=\"utf-8\" ?>\n", file);
+          fputsU16(u"<trc:TRACEFILE xmlns:trc=\"urn:zop:statistics\">\n", file);
+        },
+    .last_line = u"</trc:TRACEFILE>\n",
+};
+
+void open_file(ZopThreadGlobals& thread, const FileKind& kind) {
+  ThreadTraceFile& own = thread.*kind.file;
+  if (own.file != nullptr) return;
+  VEM_UC name[40];
+  sprintfU16(name, u"%s%.5d_%05d.trc", kind.prefix, platform::process_number(),
+             static_cast<i32>(ThrGetCurrentId()));
+  const bool in_directory = log_files::path_in_trace_directory(own.name, name);
+  own.file = fopenU(own.name, u"a");
+  if (own.file == nullptr && in_directory && errno != ENOMEM) {
+    set_text(own.name, name);
+    own.file = fopenU(own.name, u"a");
+  }
+  own.lines = 0;
+  if (own.file != nullptr) kind.write_header(own.file, &thread.last_trace_time);
+}
+
+void close_file(ZopThreadGlobals& thread, const FileKind& kind) {
+  std::FILE* file = std::exchange((thread.*kind.file).file, nullptr);
+  if (file == nullptr) return;
+  fputsU16(kind.last_line, file);
+  std::fclose(file);
+}
+
+// Counts a line.
+bool is_due_to_start_anew(ZopThreadGlobals& thread, ThreadTraceFile& own) {
+  if (++own.lines <= kLinesBetweenSizeChecks) return false;
+  own.lines = 0;
+  if (thread.max_trace_size == 0) {
+    thread.max_trace_size = zop_getenv_number(u"ZOP_MAX_TRACE", log_files::kUsualSizeLimit);
+  }
+  return thread.max_trace_size != log_files::kNoSizeLimit && own.name[0] != 0 &&
+         std::ftell(own.file) >= thread.max_trace_size;
+}
+
+std::FILE* file_for_a_line(const FileKind& kind) {
+  ZopThreadGlobals* thread = zop_get_globals();
+  if (thread == nullptr) return nullptr;
+  ThreadTraceFile& own = thread->*kind.file;
+  open_file(*thread, kind);
+  if (own.file == nullptr) return nullptr;
+  if (is_due_to_start_anew(*thread, own)) {
+    close_file(*thread, kind);
+    log_files::set_aside(own.name);
+    return file_for_a_line(kind);
+  }
+  const platform::LockGuard guard(last_names_lock);
+  set_text(kind.last_name, own.name);
+  return own.file;
+}
+
+IoCode replace_file(const FileKind& kind, std::FILE* file) {
+  ZopThreadGlobals* thread = zop_get_globals();
+  if (thread == nullptr) return ZOPIO_ERROR_NOMEM;
+  if ((thread->*kind.file).file == file) return ZOPIO_OK;
+  close_file(*thread, kind);
+  thread->*kind.file = {.file = file};  // without a name it is never set aside
+  return ZOPIO_OK;
+}
+
+std::FILE* begin_trace_line() {
+  std::FILE* file = zop_check_thread_trace();
+  if (file != nullptr) log_files::write_time_line(file, &thread_block::current->last_trace_time);
+  return file;
+}
+
+void echo(const VEM_UC* text) { TRACE_TO(nullptr, 2, u"ZOP %s", text); }
+
+// Each line reaches the file at once: the process may be about to end.
+void write_line(std::FILE* file, const VEM_UC* format, va_list arguments) {
+  vfprintfU16(file, format, arguments);
+  std::fflush(file);
+}
+
+TextView without_last_separator(TextView directory) {
+  if (directory.ends_with(u'/') || directory.ends_with(u'\\')) directory.remove_suffix(1);
+  return directory;
+}
+
+void tell_old_directory(const VEM_UC* directory) try {
+  std::error_code ignored;
+  const std::u16string name =
+      text_or_empty(directory).empty()
+          ? text_from_system(std::filesystem::current_path(ignored).native())
+          : directory;
+  zop_error_printf(0, u"Old traces/error files might be found in directory\n\t>%.128s<\n",
+                   name.c_str());
+} catch (const std::bad_alloc&) {  // only a hint is lost
+}
+
+}  // namespace
+
+// ---- Who is traced -----------------------------------------------------------------------------
+void zop_set_trace(ZOP_HANDLE handle, i32 on) {
+  const bool traced = (on & 1) != 0;
+  if (handle != 0) {
+    if (ZopCntl* connection = zop_get_cntl(handle)) connection->traced = traced;
+    return;
+  }
+  VEM_UC level[12];
+  sprintfU16(level, u"%01d", on);
+  zop_setenv_cached(u"ZOP_TRACE", level);
+  zop_settings.trace_level = on != 0;
+  if (on > 2) zop_settings.trace_dump_level = 1;
+  if (on == 0) {
+    zop_setenv_cached(u"CPIC_TRACE", level);  // Callers rely on: cpic_trace_level stays in force
+    zop_settings.trace_dump_level = 0;
+  }
+  zop_for_each_connection([&](ZOP_HANDLE, ZopCntl& connection) { connection.traced = traced; });
+}
+
+void zop_trace_env_reread() {
+  zop_getenv(u"ZOP_TRACE");
+  zop_getenv(u"CPIC_TRACE");
+}
+
+void zop_trace_env_init() { zop_handle_table_init(); }
+
+// ---- Writers -----------------------------------------------------------------------------------
+void zop_trace_puts(const VEM_UC* text) {
+  std::FILE* file = begin_trace_line();
+  if (file == nullptr) return;
+  fputsU16(text, file);
+  std::fflush(file);
+  echo(text);
+}
+
+void unchecked::zop_trace_printf(const VEM_UC* format, ...) {
+  std::FILE* file = begin_trace_line();
+  if (file == nullptr) return;
+  va_list arguments;
+  va_start(arguments, format);
+  write_line(file, format, arguments);
+  va_end(arguments);
+  if (!trace::is_on(2)) return;
+  va_start(arguments, format);
+  const CutText<4095> text(format, arguments);
+  va_end(arguments);
+  echo(text.c_str());
+}
+
+void unchecked::zop_stx_printf(const VEM_UC* format, ...) {
+  std::FILE* file = zop_check_stat_trace();
+  if (file == nullptr) return;
+  va_list arguments;
+  va_start(arguments, format);
+  write_line(file, format, arguments);
+  va_end(arguments);
+}
+
+void zop_trace_dump(u32 indent, const void* data, u32 length) {
+  zop_open_thread_trace();
+  if (!zop_thread_trace_is_open()) return;
+  std::FILE* file = thread_block::current->trace.file;
+  zop_hex_dump(file, indent, data, length);
+  std::fflush(file);
+}
+
+// ---- The files of a thread ---------------------------------------------------------------------
+std::FILE* zop_check_thread_trace() { return file_for_a_line(kTrace); }
+std::FILE* zop_check_stat_trace() { return file_for_a_line(kStatistics); }
+
+void zop_open_thread_trace() {
+  if (ZopThreadGlobals* thread = zop_get_globals()) open_file(*thread, kTrace);
+}
+
+void zop_open_stat_trace() {
+  if (ZopThreadGlobals* thread = zop_get_globals()) open_file(*thread, kStatistics);
+}
+
+bool zop_thread_trace_is_open() {
+  return thread_block::current != nullptr && thread_block::current->trace.file != nullptr;
+}
+
+IoCode zop_set_thread_trace_file(std::FILE* file) { return replace_file(kTrace, file); }
+IoCode zop_set_stat_trace_file(std::FILE* file) { return replace_file(kStatistics, file); }
+
+void zop_close_thread_traces(ZopThreadGlobals* block) {
+  if (block == nullptr) return;
+  close_file(*block, kTrace);
+  close_file(*block, kStatistics);
+}
+
+void zop_set_trace_dir(const VEM_UC* directory) {
+  const VEM_UC* old = zop_getenv(u"ZOP_TRACE_DIR");
+  if (text_or_empty(directory).empty()) return;
+  if (old != nullptr && without_last_separator(old) == without_last_separator(directory)) return;
+
+  ZopThreadGlobals* thread = thread_block::current;
+  const bool has_trace = zop_thread_trace_is_open();
+  const bool has_statistics = thread != nullptr && thread->stx.file != nullptr;
+  const bool has_errors = zop_error_file_is_open();
+  if (has_trace) {
+    zop_trace_printf(u"Closing trace file.\nNew trace written in directory\n\t>%.128s<\n",
+                     directory);
+  }
+  if (has_statistics) {
+    zop_stx_printf(
+        u"<![CDATA[Closing trace file.\nNew stat_trace written in directory\n\t>%.128s<\n]]>\n",
+        directory);
+  }
+  if (has_errors) {
+    zop_error_printf(0, u"Closing error file.\nNew error written in directory\n\t>%.128s<\n",
+                     directory);
+  }
+  zop_setenv_cached(u"ZOP_TRACE_DIR", directory);
+  zop_error_file_exit();
+  zop_close_thread_traces(thread);
+  if (has_trace || has_statistics || has_errors) tell_old_directory(old);
+}
+
+u32 zop_remove_trace_files() {
+  zop_handle_table_init();
+  const platform::LockGuard guard(last_names_lock);
+  log_files::remove(last_trace_name);
+  log_files::remove(last_statistics_name);
+  return sizeof(ZopHandleTableState);
+}

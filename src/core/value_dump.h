@@ -1,0 +1,21 @@
+// value_dump.h
+// The values of a call's parameters and tables as hex dumps in the thread's trace. Nothing is read
+// beyond the length that the program has given. Every pointer may be null.
+#pragma once
+
+#include <cstdio>
+
+#include "platform/types.h"
+#include "zop/types.h"
+
+// With a head line, if ZOP_TRACE_DUMP asks for it and the thread's trace is open. During a secret
+// call of that connection a mask stands for each value.
+void zop_trc_function(ZOP_HANDLE handle, const VEM_UC* api_name, const VEM_UC* direction,
+                      const ZOP_PARAMETER* parameters, const ZOP_PARAMETER* changing,
+                      const ZOP_TABLE* tables, const VEM_UC* const* exception);
+
+// The dump alone. wide doubles the lengths expected of fixed types. All levels show the same, and
+// the file is the thread's trace, which may be started anew on the way.
+void zop_trc_dump_call(u32 level, std::FILE* file, u32 wide, const ZOP_PARAMETER* parameters,
+                       const ZOP_PARAMETER* changing, const ZOP_TABLE* tables,
+                       const VEM_UC* const* exception);
