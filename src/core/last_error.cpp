@@ -31,7 +31,11 @@ class Failure : public LastError {
     return without_leading_blanks(without_trailing_blanks(message()));
   }
   bool has_code() const { return io_error != ZOPIO_OK || get_error != ZOPGET_OK; }
-  ZopCntl* connection() const { return zop_current_connection(*this).get(); }
+  // Null also when another thread has used it since, and may be at work on it now.
+  ZopCntl* connection() const {
+    ZopCntl* failed = zop_current_connection(*this).get();
+    return failed && failed->owner == ThrGetCurrentId() ? failed : nullptr;
+  }
   const VEM_UC* driver_name() const {
     const ZopCntl* failed = connection();
     return failed ? zop_type_name(failed->type) : u"???";
@@ -57,8 +61,10 @@ class Failure : public LastError {
   void settle(bool free_anyway = false) const {
     const ZopCntl* failed = connection();
     if (!failed) return;
-    const bool is_over = has_code() ? free_anyway || mode_ == kClearLastError
-                                    : failed->state.closed || failed->state.broken;
+    // A code that was never asked for may be about a connection that the thread used earlier.
+    const bool is_at_fault = has_code() && error_serial == current_serial;
+    const bool is_over = is_at_fault ? free_anyway || mode_ == kClearLastError
+                                     : failed->state.closed || failed->state.broken;
     if (is_over) ox_zopfree(current_handle, u"oxzopio", __LINE__);
   }
 
