@@ -166,8 +166,7 @@ ZOP_API ZOP_RC ZopGetNameU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]);
  * Answers     also ZOP_SYSTEM_CALLED: an installed function has served it, and there is no name. */
 ZOP_API ZOP_RC ZopGetNameExU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]);
 
-/* The same two for names of up to 512 characters.
- * Answers     ZOP_FAILURE in place of ZOP_CONVERSION and ZOP_INVALID_PROTOCOL. */
+/* The same two for names of up to 512 characters. */
 ZOP_API ZOP_RC ZopGetLongNameU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units);
 ZOP_API ZOP_RC ZopGetLongNameExU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units);
 

@@ -8,11 +8,10 @@
 struct ZopCallCtx;
 
 struct ZopCallHooks {
-  // Read the name of the incoming call and run the function that is installed under it. ZOP_OK: it
-  // has been served. ZOP_NOT_FOUND: the call is the program's; the second then leaves its name in
-  // the buffer. Empty: every call is the program's, and nothing has been read.
+  // Runs the function that is installed for the incoming call, whose name ox_ZopGetName
+  // (call_names.h) tells. ZOP_OK: it has been served. ZOP_NOT_FOUND, only when no function has run:
+  // the call is the program's. Empty: every call is.
   ZOP_RC (*dispatch_internal)(ZOP_HANDLE handle);
-  ZOP_RC (*dispatch_name_any)(ZOP_HANDLE handle, VEM_UC* name);
 
   // Asks the gateway for this program's name and writes its container. Empty: it is left out.
   IoCode (*put_own_name)(ZOP_HANDLE handle);

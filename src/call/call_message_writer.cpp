@@ -6,6 +6,7 @@
 #include "call/call_hooks.h"
 #include "call/connect_header_writer.h"
 #include "call/parameter_writer.h"
+#include "call/served_tables.h"
 #include "call/table_deltas.h"
 #include "call/table_writer.h"
 #include "call/travelling_ids.h"
@@ -117,8 +118,8 @@ IoCode put_parameter(ZopCallCtx* context, const ZOP_PARAMETER& parameter) {
 // A copy of a table that the reply deletes would be of no use: the partner's next call would name
 // an object that is gone.
 bool is_worth_sharing(const ZopCallCtx& context, const ZOP_TABLE& table) {
-  const bool ends_with_reply =
-      context.direction == kDirectionReply && (table.newitab == 1 || table.newitab == 3);
+  const bool ends_with_reply = context.direction == kDirectionReply &&
+                               (table.newitab == kMadeByReference || table.newitab == kMadeByValue);
   return !ends_with_reply || delta_is_shared(context.handle, table.ithandle);
 }
 

@@ -95,6 +95,7 @@ TEST_F(CallMessageWriter, OptionalContainersKeepTheirOrderAndSomeGoOnlyOnce) {
   ZopCntl& c = connection();
   c.type = kTypeAsynchronous;
   c.has_uuid = true;
+  c.state.accepted = true;  // a client begins each call without an earlier read
   c.statistics.end_read = 1;
   c.idle_timeout_s = 300;
   c.client_id = {{static_cast<u8*>(zop_resize(nullptr, 2)), 2}, false, false, true, true};

@@ -10,6 +10,7 @@
 #include <memory>
 #include <span>
 
+#include "call/delta_records.h"
 #include "call/value_info.h"
 #include "core/receive_handlers.h"
 #include "zop/tables.h"
@@ -46,12 +47,6 @@ enum DeltaMode : u32 {
   kRebuild = 2,   // they replace that copy
 };
 
-struct DeltaOperation {
-  u32 id;
-  u32 operation;
-  u32 line;
-};
-
 struct DeleteTable {
   void operator()(ITAB_H table) const { ItDeleteU(table); }
 };
@@ -72,6 +67,7 @@ struct ZopRecvDesc {
   void* context = nullptr;
   VEM_UC* exception_buffer = nullptr;  // only the error callback uses it
   ZopCntl* cntl = nullptr;
+  u32 serial = 0;  // of that connection, whose block may become another's
 
   // ---- From the find callback ----
   // The library is to make the table and put it into this entry. Its newitab is 0, unless this
@@ -109,9 +105,9 @@ struct ZopRecvDesc {
   DeltaMode delta_state = kOrdinaryReceive;
   ZOP_HANDLE delta_handle = 0;
   u32 delta_id = 0;
-  DeltaOperation delta_op = {};
+  DeltaLogEntry delta_op = {};
 
-  // For the bound on what a partner can make this side allocate (received_lines.h).
+  // For the bound on what a partner can make this side allocate (line_allowance.h).
   double bytes_before = 0;  // that the connection had read when this receive began
   u64 line_memory = 0;
 

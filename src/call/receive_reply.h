@@ -46,9 +46,6 @@ void zop_install_receive_handlers();
 // A container of an exception or an error message.
 GetCode zop_read_error_info(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 length);
 
-// A Unicode header that has come during a message is in force from now on.
-void zop_take_partner_release(ZopCntl* connection);
-
 // The ends of a receive that has not succeeded.
 ReceiveResult rcv_exception(ZOP_HANDLE handle, ZopRecvDesc* descriptor, ZopErrorCallback on_error);
 ReceiveResult rcv_message(ZOP_HANDLE handle, ZopRecvDesc* descriptor, ZopErrorCallback on_error);

@@ -169,6 +169,8 @@ Verdict convert_character(Conversion& c, const InputCharacter& character,
     case kNothing:
       return c.consume(character.length);
     case kBroken:
+      // The rest of the piece is yet to come, and would be taken for the start of a character.
+      if (c.obj.broken == BROKEN_RESTARTABLE && c.rest() < broken_length) return Verdict::kPartial;
       return replace_piece(c, broken_piece(c, character.length, broken_length));
     case kCut:
       return Verdict::kPartial;

@@ -79,13 +79,13 @@ u32 report(const ConverterFault& fault,
   return report_fault(kConverterModule, kTolerateAll, fault, place);
 }
 
-[[gnu::cold]] u32 report_unsupported(const rscpCObj_t& obj) {
+[[gnu::cold, gnu::noinline]] u32 report_unsupported(const rscpCObj_t& obj) {
   return report({RSCPENOCONV, 68, u"F38", u"unsupported table/NLS codepages pair",
                  rscpmn__method_name(obj.method),
                  FaultText(u"&%*.*s->%*.*s&", 4, 4, obj.incode, 4, 4, obj.outcode)});
 }
 
-[[gnu::cold]] u32 report_no_tables(const rscpCObj_t& obj, i32 location) {
+[[gnu::cold, gnu::noinline]] u32 report_no_tables(const rscpCObj_t& obj, i32 location) {
   return report({RSCPENOCONV, location, u"F38", u"missing char code param",
                  FaultText(u"%ld", obj.in_no), FaultText(u"%ld", obj.out_no)});
 }
@@ -175,31 +175,6 @@ u32 end_with_full_output(Conversion& c, std::size_t out_length) {
 
 // ---- The whole ---------------------------------------------------------------------------------
 
-// The runs stand in the object and hold in every image, so a field that lies in them whole is
-// spared the holding of one, which would take longer than its conversion. Otherwise the cursors
-// stay.
-bool convert_field_by_runs(const rscpCObj_t& obj, u8** out, u8* out_end, const u8** in,
-                           const u8* in_end) {
-  const bool widens = obj.method == VEMCCM_tab;
-  if (!widens && obj.method != VEMCCM_nu16le_get_tab) return false;
-  const auto length = static_cast<std::size_t>(in_end - *in);
-  const std::size_t count = widens ? length : length / 2;
-  const std::size_t produced = widens ? 2 * count : count;
-  if (count < kRunBlock || length > kLongestField || (!widens && length % 2 != 0) ||
-      produced > static_cast<std::size_t>(out_end - *out)) {
-    return false;
-  }
-  if (!(widens ? bytes_start_in_runs(obj, *in) : units_start_in_runs(obj, *in, false)))
-    return false;
-  if ((widens ? widen_by_runs : narrow_by_runs)(obj, *in, *out, count) != count) return false;
-  ConverterThreadRecord& thread = *rscptd_thread_data();
-  thread.input_bytes += length;
-  thread.output_bytes += produced;
-  *in = in_end;
-  *out += produced;
-  return true;
-}
-
 [[gnu::noinline]] u32 convert(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in,
                               const u8* in_end) {
   if (obj == nullptr) return report_missing_parameter(18);
@@ -227,6 +202,34 @@ bool convert_field_by_runs(const rscpCObj_t& obj, u8** out, u8* out_end, const u
   return result;
 }
 
+// Whether the text is a field whose first block of characters starts and ends in the runs.
+bool is_field_for_runs(const rscpCObj_t& obj, const u8* in, std::size_t length) {
+  if (length > kLongestField || obj.fill_rest != FILL_NEVER) return false;
+  if (obj.method == VEMCCM_tab) return length >= kRunBlock && bytes_start_in_runs(obj, in);
+  return obj.method == VEMCCM_nu16le_get_tab && length >= 2 * kRunBlock && length % 2 == 0 &&
+         units_start_in_runs(obj, in, false);
+}
+
+// The runs stand in the object and hold in every image, so a field that lies in them whole is
+// spared the holding of one, which would take longer than its conversion.
+[[gnu::noinline]] u32 convert_field(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in,
+                                    const u8* in_end) {
+  const bool widens = obj->method == VEMCCM_tab;
+  const auto length = static_cast<std::size_t>(in_end - *in);
+  const std::size_t count = widens ? length : length / 2;
+  const std::size_t produced = widens ? 2 * count : count;
+  if (cache_state() != kCacheInitialised || produced > static_cast<std::size_t>(out_end - *out) ||
+      (widens ? widen_by_runs : narrow_by_runs)(*obj, *in, *out, count) != count) {
+    return convert(obj, out, out_end, in, in_end);
+  }
+  ConverterThreadRecord& thread = *rscptd_thread_data();
+  thread.input_bytes += length;
+  thread.output_bytes += produced;
+  *in = in_end;
+  *out += produced;
+  return 0;
+}
+
 [[gnu::noinline]] u32 convert_in_place(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in,
                                        const u8* in_end) {
   const auto length = static_cast<std::size_t>(in_end - *in);
@@ -249,10 +252,8 @@ bool convert_field_by_runs(const rscpCObj_t& obj, u8** out, u8* out_end, const u
 u32 rscpCConvert(rscpCObj_t* obj, u8** out, u8* out_end, const u8** in, const u8* in_end) {
   if (*out == *in) [[unlikely]]
     return convert_in_place(obj, out, out_end, in, in_end);
-  if (obj != nullptr && obj->fill_rest == FILL_NEVER && cache_state() == kCacheInitialised &&
-      convert_field_by_runs(*obj, out, out_end, in, in_end)) {
-    return 0;
-  }
+  if (obj != nullptr && is_field_for_runs(*obj, *in, in_end - *in))
+    return convert_field(obj, out, out_end, in, in_end);
   return convert(obj, out, out_end, in, in_end);
 }
 

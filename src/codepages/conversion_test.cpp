@@ -44,6 +44,15 @@ TEST(Conversion, FillsTheRestAndForgivesBlanks) {
   });
 }
 
+// Its remaining bytes would otherwise start the next piece, and shift all that follows.
+TEST(Conversion, ACutCharacterWaitsForTheNextPieceEvenWhenItIsInvalid) {
+  constexpr Policies kInPieces = {MISS_SUBSTITUTE, BROKEN_RESTARTABLE};
+  expect_conversions({
+      {u"4104", u"1100", "00 00 00 41 FF 00", "41 |512 at 4", kInPieces},
+      {u"8100", u"1100", "41 FD", "41 |512 at 1", kInPieces},
+  });
+}
+
 TEST(Conversion, HostileInputStaysInsideTablesAndBuffers) {
   expect_conversions({
       {u"4105", u"1100", "FF FF FF FF", "|2048 at 0"},
@@ -119,6 +128,7 @@ TEST(Conversion, ShiftStates) {
       {u"4103", u"8200", "41 00 9C 4E 9C 4E 42 00", "41 1B 24 42 30 21 30 21 1B 28 4A 42"},
       {u"4103", u"8200", "9C 4E 9C 4E", "1B 24 42 30 21 1B 28 4A |32 at 2", {}, 0, 9},
       {u"8200", u"4103", "1B 24 42 30 21 1B 28 4A 41", "9C 4E 41 00"},
+      {u"8200", u"4103", "1B 24 42 77 28 30 21 1B 28 4A", "23 00 9C 4E", kSubstituting, 1},
   });
   rscpCObj_t forgetful = active_converter(u"8200", u"4103");
   EXPECT_EQ(converted(forgetful, "1B 24 42"), "");
@@ -215,6 +225,21 @@ TEST(Conversion, InPlaceAndAtOddAddressesUpToTheirLimits) {
   EXPECT_EQ(convert(to_utf8, 2000, 2000, 1, 1026), (std::vector<long>{16, 0, 0, 0xE4}));
   const rscpCObj_t from_utf8 = active_converter(u"4110", u"4103");
   EXPECT_EQ(convert(from_utf8, 2001, 7, 0, 4), (std::vector<long>{32, 3, 6, 'A'}));
+}
+
+// As when a conversion in place goes on after a stop.
+TEST(Conversion, TheOutputMayFollowTheInputThroughOneBuffer) {
+  rscpCObj_t obj = active_converter(u"4103", u"1100", kSubstituting);
+  for (const auto& [text, expected] : {std::pair{u"-abcdefghi", "abcdefghi"},
+                                       std::pair{u"-abcdefgh\u6771jklmnop", "abcdefgh#jklmnop"}}) {
+    std::u16string buffer = text;
+    u8* const start = reinterpret_cast<u8*>(buffer.data());
+    u8* const end = start + 2 * buffer.size();
+    u8* out = start;
+    const u8* in = start + 2;
+    EXPECT_EQ(rscpCConvert(&obj, &out, end, &in, end), 0u);
+    EXPECT_EQ(std::string(start, out), expected);
+  }
 }
 
 TEST(Conversion, ReportsShowTheCharacterUnlessItIsSecret) {

@@ -4,10 +4,37 @@
 #include "codepages/direct_tables.h"
 #include "codepages/test_converter.h"
 #include "codepages/test_host.h"
+#include "platform/failing_allocations.h"
 
 namespace {
 
 std::u16string page(const VEM_UC* digits) { return {digits, 4}; }
+
+// From the start over a compiled-in page and a page file to a conversion in a new image.
+TEST(Activation, SurvivesAWantOfMemory) {
+  const TestHost host;
+  // Hooks that take no memory of their own; a small image is laid out sooner.
+  rscpHooks.profile_parameter.set([](const VEM_UC* name) -> const VEM_UC* {
+    return std::u16string_view(name) == u"rsts/ccc/cachesize" ? u"300000" : nullptr;
+  });
+  set_text_writer(1, [](const VEM_UC*, i32) {});
+  (void)FaultText(u"%d", 0);  // loads the formatter, without which the process ends
+  TestHost::write_file("S1102.CPA", "TCP02\n00035 23\n00065 C1\n");
+  const auto road = []() -> i64 {
+    constexpr i64 kWrongOutput = -1;
+    rscpCObj_t obj;
+    if (const u32 result = rscpCInit(&obj, u"1100", u"1102", MISS_STOP, BROKEN_STOP, FILL_NEVER))
+      return result;
+    if (const u32 result = rscpCActivate(&obj)) return result;
+    rscpict3_invalidate_convert_tables(nullptr, 0, u"test", -1, kTolerateAll);
+    u8 bytes[] = {'A', 0};
+    const u8* in = bytes;
+    u8* out = bytes + 1;
+    if (const u32 result = rscpCConvert(&obj, &out, out + 1, &in, in + 1)) return result;
+    return bytes[1] == 0xC1 ? 0 : kWrongOutput;
+  };
+  EXPECT_TRUE(survives_failing_allocations(road, 0, {RSCPEINTERN, RSCPEIO}));
+}
 
 TEST(Activation, ChoosesTheMethodOfThePair) {
   const struct {

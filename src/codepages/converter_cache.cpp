@@ -36,12 +36,18 @@ void read_private_use_characters() {
   characters.icon2intro_utf8[2] = static_cast<u8>(0x80 | (intro & 63));
 }
 
+// Unlike sizes that cannot work, a want of memory may pass.
+u32 put_start_off(u32 mask) {
+  converter_cache_state = kCacheFresh;
+  return report_no_memory_for_image(mask);
+}
+
 u32 make_first_image(u32 mask) {
   u32 size, cache07_size, max_vem_code;
   if (const u32 result = find_cachesizes(&size, &cache07_size)) return result;
   find_vemcode_max(&max_vem_code);
   FreshImage image(size);
-  if (!image) return report_no_memory_for_image(mask);
+  if (!image) return put_start_off(mask);
   if (const u32 result =
           rscpcla_cache_layout(size, cache07_size, static_cast<u16>(max_vem_code), mask)) {
     converter_cache_state = kCacheFailed;
@@ -50,7 +56,7 @@ u32 make_first_image(u32 mask) {
   }
   image->reorg_version += last_reorg_version;
   image->attaches = 1;
-  if (!image.publish()) return report_no_memory_for_image(mask);
+  if (!image.publish()) return put_start_off(mask);
   log_image(u"E10", size);
   write_line(rscpgtw_get_text_writer(2), u"CCC cache initialized with %9ld bytes.", size);
   return 0;

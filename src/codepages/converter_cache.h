@@ -18,7 +18,7 @@ enum CacheState : u32 {
 extern constinit std::atomic<CacheState> converter_cache_state;
 inline CacheState cache_state() { return converter_cache_state.load(std::memory_order_acquire); }
 
-// Once a process; a second thread waits for the first.
+// Once a process; a second thread waits for the first. Without memory the next call tries again.
 u32 rscpi_init(u32 mask);
 // Back to the fresh state. Threads that are still converting keep their image until they are done.
 u32 rscpf_finish(u32 mask);

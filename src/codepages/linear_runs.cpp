@@ -132,6 +132,8 @@ template <bool widens>
 
 template <bool widens>
 std::size_t convert_by_runs(const rscpCObj_t& obj, const u8* in, u8* out, std::size_t count) {
+  // Input is read again after output was written: by the last block, and by a caller that gives up.
+  if (out < in + (widens ? count : 2 * count) && in < out + (widens ? 2 * count : count)) return 0;
   const LinearRun runs[] = {obj.runs[0], obj.runs[1]};
   const bool swapped = is_swapped(widens ? obj.out_major : obj.in_major);
   std::size_t done = 0;

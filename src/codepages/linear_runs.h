@@ -33,6 +33,6 @@ inline bool units_start_in_runs(const rscpCObj_t& obj, const u8* in, bool big_en
          is_in_runs(obj, read_unit(in + 2 * (kRunBlock - 1), big_endian));
 }
 
-// Convert a leading part of `count` characters, and answer its length.
+// Convert a leading part of `count` characters, and answer its length; none when the areas overlap.
 std::size_t widen_by_runs(const rscpCObj_t& obj, const u8* in, u8* out, std::size_t count);
 std::size_t narrow_by_runs(const rscpCObj_t& obj, const u8* in, u8* out, std::size_t count);

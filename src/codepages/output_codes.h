@@ -19,10 +19,12 @@ inline T3Entry output_entry(const CacheImage& image, const T2Entry* root, u32 ch
   return block.is_rule() ? T3Entry::by_rule(block.rule(), block.attribute()) : T3Entry{};
 }
 
+constexpr bool is_short_code(T3Entry entry) { return entry.length() - 1 < 2; }
+
 // The usual codes, of one or two bytes, into room for two. Answers the length; 0 for other entries.
 inline u32 write_short_code(T3Entry entry, u32 character, u8* out) {
   const u32 length = entry.length();
-  if (length - 1 < 2) [[likely]] {
+  if (is_short_code(entry)) [[likely]] {
     out[length - 1] = entry.byte(1);  // no branch, and nothing behind a single byte is touched
     out[0] = entry.byte(0);
     return length;

@@ -83,13 +83,35 @@ Verdict convert_from(Conversion& c, u32 table) {
                            c.obj.in_space.length);
 }
 
+// Where a shift state has only pairs, an unassigned pair is one broken piece: skipping half of it
+// would read the rest of the run shifted.
+Verdict convert_in_state(Conversion& c, u32 table) {
+  constexpr u8 kLeadOfEveryKind = 0x41;
+  const InputCharacter character = read_character(c, table, takes_shorter_at_end(c.obj));
+  const auto is_graphic = [](u8 byte) { return byte > 0x20 && byte != 0x7F; };
+  if (character.kind == InputCharacter::kBroken && is_graphic(c.in[0]) &&
+      c.image->t1(table)[kLeadOfEveryKind].kind() == T1Entry::kLink) {
+    if (c.rest() == 1 && c.obj.broken == BROKEN_RESTARTABLE) return Verdict::kPartial;
+    if (c.rest() >= 2 && is_graphic(c.in[1])) return convert_character(c, character, 2);
+  }
+  return convert_character(c, character, c.obj.in_space.length);
+}
+
+// Whether the last byte of a piece could start a pair with the first one of the next piece.
+bool waits_for_next_piece(const Conversion& c) {
+  constexpr u8 kTrailOfEveryKind = 0xA1;
+  const u8 pair[] = {*c.in, kTrailOfEveryKind};
+  return c.obj.broken == BROKEN_RESTARTABLE && c.rest() == 1 &&
+         rscpcln__char_len_by_kind(pair, sizeof pair, c.obj.in_major) >= 2;
+}
+
 // For the methods that measure unknown bytes by the structure of the input's kind.
 template <typename Broken>
 Verdict convert_with(Conversion& c, Broken convert_broken) {
   return repeat_to_end(c, [&](Conversion&) {
     const InputCharacter character = read_character(c, c.obj.in_no);
-    if (character.kind == InputCharacter::kBroken) return convert_broken();
-    return convert_character(c, character, 1);
+    if (character.kind != InputCharacter::kBroken) return convert_character(c, character, 1);
+    return waits_for_next_piece(c) ? Verdict::kPartial : convert_broken();
   });
 }
 
@@ -109,7 +131,8 @@ Verdict convert_with_shift_states(Conversion& c) {
     const u32 table = table_of_shift_state(c, location);
     if (table == 0) return Verdict::kFailed;
     if (c.in == c.in_end) return Verdict::kDone;
-    if (const Verdict verdict = convert_from(c, table); verdict != Verdict::kDone) return verdict;
+    const Verdict verdict = convert_in_state(c, table);
+    if (verdict != Verdict::kDone) return verdict;
   }
 }
 
@@ -117,6 +140,7 @@ Verdict convert_tunnelling_multibyte(Conversion& c) {
   return convert_with(c, [&] {
     // Measured in the input alone: a character that does not fit must not pass as single bytes.
     std::size_t length = rscpcln__char_len_by_kind(c.in, c.rest(), c.obj.in_major);
+    if (length > c.rest() && c.obj.broken == BROKEN_RESTARTABLE) return Verdict::kPartial;
     if (length < 1 || length > c.rest()) length = 1;
     if (c.obj.use_c_subst && length >= 2) return c.counted(c.copy_unchanged(length));
     return replace_piece(c, length);

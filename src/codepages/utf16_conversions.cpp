@@ -17,8 +17,7 @@ constexpr u32 kFirstPrivateHighSurrogate = 0xDB80;
 template <Checks checks>
 constexpr bool is_usual(u32 unit) {
   if (checks != Checks::kNone && is_control_code(unit)) return false;
-  if (checks == Checks::kControlsAndOwnCharacters && is_private_use(unit)) return false;
-  return !is_high_surrogate(unit);
+  return checks != Checks::kControlsAndOwnCharacters || !is_private_use(unit);
 }
 
 // Nearly all text consists of units that stand alone and become one or two bytes. Converts such up
@@ -34,7 +33,11 @@ bool convert_usual_units(Conversion& c, const u8* stop) {
     const u32 unit = read_unit(in, big_endian);
     if (!is_usual<checks>(unit)) [[unlikely]]
       break;
-    const u32 written = write_short_code(output_entry(image, output, unit), unit, out);
+    const T3Entry entry = output_entry(image, output, unit);
+    // No page lists a code for half a pair; only a rule would take it.
+    if (!is_short_code(entry) && is_high_surrogate(unit)) [[unlikely]]
+      break;
+    const u32 written = write_short_code(entry, unit, out);
     if (written == 0) [[unlikely]]
       break;
     out += written;
@@ -55,7 +58,7 @@ void convert_quickly(Conversion& c) {
       c.out += narrowed;
     }
     const u8* const stop = c.in + std::min(sure_to_fit(), kBytesBetweenRuns);
-    if (!convert_usual_units<big_endian, checks>(c, stop)) return;
+    if (!convert_usual_units<big_endian, checks>(c, stop) || stop == c.in_end) return;
   }
 }
 

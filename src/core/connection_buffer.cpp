@@ -41,8 +41,11 @@ IoCode take_failure(const DriverOutcome& outcome, bool ends_connection = false,
   return code;
 }
 
-// The code that the output queue has recorded.
-IoCode queue_failure() { return zop_get_globals()->last.io_error; }
+// The code that the output queue has recorded, unless the end of the connection has cleared it.
+IoCode queue_failure() {
+  const IoCode code = zop_get_globals()->last.io_error;
+  return code != ZOPIO_OK ? code : zop_report_io_error(ZOPIO_ERROR_DEALLOCATED);
+}
 
 IoCode check_open(ZopCntl& connection) {
   if (connection.state.closed) return zop_fail(connection, ZOPIO_ERROR_DEALLOCATED);
@@ -59,10 +62,14 @@ IoCode send_buffer(ZopCntl& connection, bool last) {
     if (ox_zopspool(connection.handle, bytes, length) != 0) return queue_failure();
   } else {
     zop_trace_io(&connection, u"WRITE", bytes, length);
+    // A piece that doesn't leave stays in the buffer, and an abort would show it a second time.
+    const SecretFilter behind_piece = connection.dump_filter;
+    connection.dump_filter.lose_track();
     const DriverOutcome outcome = zop_call_driver(connection, [&](auto& driver, auto* block) {
       return driver.write(block, bytes, length, last);
     });
     if (!succeeded(outcome)) return take_failure(outcome);
+    connection.dump_filter = behind_piece;
   }
   zop_empty_buffer(connection);
   return ZOPIO_OK;
@@ -94,7 +101,9 @@ IoCode start_message(ZopCntl& connection) {
   if (!zop_hooks.put_connect_header) return ZOPIO_OK;
   const ConnectionRef ref = ConnectionRef::of(connection);
   const IoCode code = zop_hooks.put_connect_header(connection.handle);
-  if (code != ZOPIO_OK && ref.get()) SetErrorState(ref.handle, code, __LINE__);
+  if (!ref.get()) return code != ZOPIO_OK ? code : zop_report_io_error(ZOPIO_ERROR_DEALLOCATED);
+  if (code == ZOPIO_OK) return check_open(connection);
+  SetErrorState(ref.handle, code, __LINE__);
   return code;
 }
 
@@ -293,7 +302,8 @@ IoCode ox_zoplisten_wait(ZOP_HANDLE handle) {
   if (io.unread != 0 && io.unread == io.received) return ZOPIO_OK;
 
   ++connection->listen_count;
-  io.within_message = false;
+  // Nobody knows whether the rest of an unfinished message will come, or a new one.
+  if (std::exchange(io.within_message, false)) connection->dump_filter.lose_track();
   const DriverOutcome outcome = receive_piece(*connection, listen);
   if (!outcome.connection) return take_failure(outcome);
   if (outcome.answer < 0) return ZOPIO_NOTHING_ARRIVED;

@@ -3,8 +3,10 @@
 #include <thread>
 
 #include "core/hooks.h"
+#include "core/last_error.h"
 #include "core/output_queue.h"
 #include "core/test_transport.h"
+#include "core/trace_files.h"
 #include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
 
@@ -187,6 +189,15 @@ TEST_F(ConnectionBuffer, AConnectionThatEndsInsideItsDriverIsNotTouchedAgain) {
   EXPECT_EQ(write(handle, pattern(20)), ZOPIO_ERROR_DEALLOCATED);
 }
 
+TEST_F(ConnectionBuffer, NothingIsWrittenBehindAHeaderThatHasEndedTheConnection) {
+  zop_hooks.put_connect_header = [](ZOP_HANDLE handle) {
+    ox_zopfree(handle, u"test", __LINE__);
+    return ZOPIO_OK;
+  };
+  EXPECT_EQ(write(transport.open(), {1}), ZOPIO_ERROR_DEALLOCATED);
+  EXPECT_EQ(transport.count("write"), 0u);
+}
+
 TEST_F(ConnectionBuffer, RereadingReachesOnlyAMessagesFirstPiece) {
   const ZOP_HANDLE handle = transport.accept();
   transport.serve({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13});
@@ -263,6 +274,37 @@ TEST_F(ConnectionBuffer, ClientAndServerTalkOnTwoThreads) {
   EXPECT_TRUE(block_of(client).state.broken);
 }
 
+// Each failure is printed, which frees the connection while the others take and give back handles.
+TEST_F(ConnectionBuffer, ThreadsFailAndAskAndSwitchTracingWithoutHarmingEachOther) {
+  transport.driver = {
+      .open = [](auto...) { return 0; },
+      .write = [](auto...) { return 0; },
+      .read = [](auto...) { return 0; },
+      .flush_write = [](auto...) { return 0; },
+      .flush_read = [](auto...) { return 0; },
+      .buffer_size = 8,
+  };
+  transport.install();
+  std::jthread threads[4];
+  for (auto& thread : threads) {
+    thread = std::jthread([] {
+      const ZOP_HANDLE kept = open_test_connection(kTypeGateway);
+      for (int round = 0; round < 40; ++round) {
+        const ZOP_HANDLE handle = open_test_connection(kTypeGateway);
+        zop_set_trace(0, round % 2);
+        EXPECT_EQ(write(handle, pattern(20)), ZOPIO_OK);
+        EXPECT_EQ(ox_zopread(handle, nullptr, 1), ZOPIO_ERROR_NO_DATA);
+        ZOP_ERROR_INFO_EX info;
+        EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 0);
+        EXPECT_EQ(write(kept, pattern(3)), ZOPIO_OK);
+      }
+      ox_zopfree(kept, u"test", __LINE__);
+    });
+  }
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(zop_find_connection([](auto, auto&) { return true; }), 0u);
+}
+
 // ---- The output queue ------------------------------------------------------------------------
 using OutputQueue = ConnectionTest;
 
@@ -295,6 +337,16 @@ TEST_F(OutputQueue, AServerWhosePartnerGoesWhileTheQueueIsSentIsFreed) {
   transport.failures["write"] = ZOPIO_ERROR_DEALLOCATED;
   EXPECT_EQ(ox_zopflush(handle), ZOPIO_ERROR_DEALLOCATED);
   EXPECT_EQ(zop_get_cntl(handle), nullptr);
+}
+
+TEST_F(OutputQueue, AFailureStandsWhenTheEndOfTheConnectionHasClearedTheLastError) {
+  ScriptedTransport transport(1000);
+  const ZOP_HANDLE handle = transport.accept();
+  ox_zopqueue(handle, kQueueStart);
+  write(handle, pattern(5000));
+  transport.failures["write"] = ZOPIO_ERROR_DEALLOCATED;
+  transport.during["close"] = [] { last_error() = {}; };
+  EXPECT_NE(ox_zopflush(handle), ZOPIO_OK);
 }
 
 TEST_F(OutputQueue, NothingIsSentWhenTheQueueCannotBeMadeOrCannotGrow) {

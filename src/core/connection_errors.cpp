@@ -59,6 +59,7 @@ void store_error_state(ZopCntl& connection, IoCode state, u32 line) {
 IoCode zop_set_io_error(IoCode code, u32 line) {
   ZopThreadGlobals* thread = zop_get_globals();
   if (!thread) return ZOPIO_ERROR_NOMEM;
+  thread->last.error_serial = thread->last.current_serial;
   thread->last.io_error = code;
   thread->last.io_error_line = line;
   return ZOPIO_OK;

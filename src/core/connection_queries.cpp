@@ -22,7 +22,8 @@ bool is_open_client(const ZopCntl& connection) {
 
 bool free_if_broken(ZOP_HANDLE handle, const ZopCntl& connection) {
   if (!connection.state.broken) return false;
-  ox_zopfree(handle, kTraceModule, __LINE__);
+  // A transport that waits is using the buffer; its thread frees the connection afterwards.
+  if (!connection.state.in_driver) ox_zopfree(handle, kTraceModule, __LINE__);
   return true;
 }
 

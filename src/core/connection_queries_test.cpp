@@ -28,6 +28,17 @@ TEST_F(ConnectionQueries, SearchesFindOpenClientsAndFreeBrokenOnes) {
   EXPECT_EQ(zop_get_cntl(third), nullptr);
 }
 
+TEST_F(ConnectionQueries, ASearchTakesNoBufferFromATransportThatWaits) {
+  ScriptedTransport transport;
+  const ZOP_HANDLE handle = transport.open();
+  transport.serve({1});
+  transport.during["read"] = [&] {
+    block_of(handle).state.broken = true;
+    EXPECT_EQ(zop_count_open_handles(nullptr, 0, nullptr), 0u);
+  };
+  EXPECT_EQ(ox_zopread(handle, nullptr, 1), ZOPIO_OK);
+}
+
 TEST_F(ConnectionQueries, DescribesAHandle) {
   ScriptedTransport transport;
   EXPECT_EQ(zop_dump_handle(0), nullptr);

@@ -225,6 +225,17 @@ struct UnitOfWork {
   ITAB_H state;  // a line for each call; not owned
 };
 
+// The head of the call that arrived last.
+struct IncomingCall {
+  static constexpr u32 kNotAllowed = ~0u;
+
+  bool put_back;  // the next who asks for a name gets this one
+  u32 name_length;
+  u32 allowed_length;  // of the name as the logon handler has seen it
+  u32 sign_on;         // for that handler: which parts of one came with this call
+  VEM_UC name[512];    // without a terminator
+};
+
 struct ItsStream;
 
 struct ZopCntl {
@@ -291,6 +302,7 @@ struct ZopCntl {
   bool scramble_values;
   bool secret_call;  // no value of it may stand in a trace
   SecretFilter dump_filter;
+  IncomingCall incoming;
   UnitOfWork unit;
   DeltaHead delta;
 

@@ -88,6 +88,30 @@ TEST_F(IoTrace, AMessageThatIsGivenUpDoesNotUncoverTheNext) {
   EXPECT_EQ(count(dumped(traced_by([&] { put_sign_on(handle); })), "$"), 0u);
 }
 
+TEST_F(IoTrace, APieceThatIsSentAgainUncoversNothing) {
+  const ZOP_HANDLE handle = open_traced();
+  transport.during["write"] = [] { throw 1; };
+  const std::string text = dumped(traced_by([&] {
+    put(handle, kIdPassword, "$$$$$$$$");
+    EXPECT_THROW(put(handle, kIdValue, std::string(100, 'v')), int);
+    transport.during.clear();
+    ox_zopabort(handle, u"test", __LINE__);
+  }));
+  EXPECT_EQ(count(text, "$"), 0u) << text;
+}
+
+TEST_F(IoTrace, WhatIsLeftOfAMessageDoesNotUncoverTheOneThatAListenBrings) {
+  const ZOP_HANDLE handle = transport.accept();
+  zop_set_trace(handle, 1);
+  transport.serve({0x02, 0x03, 0x10, 0x00, 'v'});
+  transport.serve({0x01, 0x12, 0, 2, '$', '$', 0x01, 0x12});
+  const std::string text = dumped(traced_by([&] {
+    ox_zopread(handle, nullptr, 4);
+    EXPECT_EQ(ox_zoplisten(handle), ZOPIO_OK);
+  }));
+  EXPECT_EQ(count(text, "$"), 0u) << text;
+}
+
 TEST_F(IoTrace, ALimitShortensEachDumpAndUncoversNothing) {
   zop_settings.hex_dump_limit = 18;
   const ZOP_HANDLE handle = open_traced();

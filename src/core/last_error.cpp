@@ -31,7 +31,11 @@ class Failure : public LastError {
     return without_leading_blanks(without_trailing_blanks(message()));
   }
   bool has_code() const { return io_error != ZOPIO_OK || get_error != ZOPGET_OK; }
-  ZopCntl* connection() const { return zop_current_connection(*this).get(); }
+  // Null also when another thread has used it since, and may be at work on it now.
+  ZopCntl* connection() const {
+    ZopCntl* failed = zop_current_connection(*this).get();
+    return failed && failed->owner == ThrGetCurrentId() ? failed : nullptr;
+  }
   const VEM_UC* driver_name() const {
     const ZopCntl* failed = connection();
     return failed ? zop_type_name(failed->type) : u"???";
@@ -57,8 +61,10 @@ class Failure : public LastError {
   void settle(bool free_anyway = false) const {
     const ZopCntl* failed = connection();
     if (!failed) return;
-    const bool is_over = has_code() ? free_anyway || mode_ == kClearLastError
-                                    : failed->state.closed || failed->state.broken;
+    // A code that was never asked for may be about a connection that the thread used earlier.
+    const bool is_at_fault = has_code() && error_serial == current_serial;
+    const bool is_over = is_at_fault ? free_anyway || mode_ == kClearLastError
+                                     : failed->state.closed || failed->state.broken;
     if (is_over) ox_zopfree(current_handle, u"oxzopio", __LINE__);
   }
 
@@ -206,4 +212,16 @@ i32 zop_get_error_info(ZOP_ERROR_INFO* info, LastErrorMode mode) {
   const i32 result = report_failure(*info, failure);
   failure.settle();
   return result;
+}
+
+const VEM_UC* zop_last_error_key() {
+  ZopThreadGlobals* thread = zop_get_globals();
+  if (!thread) return u"ZOP_MEMORY_INSUFFICIENT";
+  ZOP_ERROR_INFO info;
+  if (zop_get_error_info(&info, kReadLastError) == kNothingToReport) {
+    set_text(thread->error_key, u">> unknown ZOP error, no error log found <<");
+  } else {
+    set_text(thread->error_key, info.key[0] != 0 ? text_of(info.key) : u"COMMUNICATION_FAILURE");
+  }
+  return thread->error_key;
 }

@@ -1,6 +1,9 @@
 #include "core/last_error.h"
 
+#include <thread>
+
 #include "core/connection_buffer.h"
+#include "core/receive_loop.h"
 #include "core/test_transport.h"
 
 namespace {
@@ -93,6 +96,46 @@ TEST_F(LastErrorReport, ABadHandleDoesNotCostTheConnectionThatWasUsedBefore) {
   ASSERT_EQ(zop_get_error_info_ex(&info, kClearLastError), 0);
   EXPECT_EQ(info.group, u32{ZOP_ERROR_PROGRAM});
   EXPECT_EQ(ox_zopflush(healthy), ZOPIO_OK);
+}
+
+TEST_F(LastErrorReport, AnOldErrorDoesNotCostTheConnectionThatWasUsedSince) {
+  const ZOP_HANDLE healthy = transport.open();
+  for (const IoCode code : {ZOPIO_ERROR_SYSERROR, ZOPIO_ERROR_NO_DATA}) {
+    ox_zopfree(fail(code), u"test", __LINE__);
+    ASSERT_EQ(ox_zopflush(healthy), ZOPIO_OK);
+    EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 0);
+    ASSERT_NE(zop_get_cntl(healthy), nullptr);
+  }
+}
+
+TEST_F(LastErrorReport, AConnectionThatAnotherThreadHasTakenOverIsLeftToIt) {
+  const ZOP_HANDLE handle = fail(ZOPIO_ERROR_BUSY);
+  transport.serve({1});
+  transport.during["read"] = [&, asker = zop_get_globals()->last] {
+    std::jthread([&] {
+      last_error() = asker;
+      EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 0);
+    });
+  };
+  u8 byte = 0;
+  EXPECT_EQ(ox_zopread(handle, &byte, 1), ZOPIO_OK);
+  EXPECT_EQ(byte, 1);
+}
+
+TEST_F(LastErrorReport, AHandlerThatReconnectsNeitherHidesTheFailureNorPaysForIt) {
+  static ZOP_HANDLE successor;
+  const ZOP_HANDLE handle = transport.open();
+  const ZOP_ON_HANDLE reconnect = [](ZOP_HANDLE, auto, void* partner) {
+    zop_clear_message();
+    successor = static_cast<ScriptedTransport*>(partner)->open();
+  };
+  zop_attach_context(&block_of(handle), reconnect, nullptr, &transport);
+  transport.serve_failure(ZOPIO_ERROR_DEALLOCATED, u"shut down");
+  EXPECT_EQ(ox_zopget(handle, kPhaseParameters, nullptr), ZOPGET_READ_ERROR);
+  ASSERT_EQ(zop_get_error_info_ex(&info, kClearLastError), 0);
+  EXPECT_EQ(text_of(info.message), u"shut down");
+  EXPECT_EQ(zop_get_cntl(handle), nullptr);
+  EXPECT_NE(zop_get_cntl(successor), nullptr);
 }
 
 TEST_F(LastErrorReport, TheOlderRecordTakesWhatTheDriverKnows) {

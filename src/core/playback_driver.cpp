@@ -177,6 +177,16 @@ void prepare_replay(ZopCntl& playback, const ZopCntl& outer) {
   }
 }
 
+// A replayed call may ship a unit in its turn, and each takes stack: a partner chooses how many.
+bool is_nested_too_deeply(const ZopCntl* outer) {
+  constexpr u32 kDeepest = 8;
+  u32 depth = 0;
+  while (outer && outer->type == kTypePlayback && ++depth < kDeepest) {
+    outer = zop_get_cntl(outer->outer_handle);
+  }
+  return depth == kDeepest;
+}
+
 ZOP_RC serve_calls(ZopCntl& connection) {
   const ZOP_HANDLE handle = connection.handle;
   const Playback playback(connection);
@@ -209,6 +219,10 @@ ZOP_RC ox_ZopPlayback(ITAB_H table, u32 prefix_length, ZOP_HANDLE outer_handle) 
     ZOP_TRACE(outer_handle, u"TZOP Error> %s: Handle [%u] OK, but act_cntl is NULL\n", kName,
               outer_handle);
     return ZOP_CLOSED;
+  }
+  if (is_nested_too_deeply(outer)) {
+    zop_set_message(u"Recorded calls are nested too deeply");
+    return ZOP_FAILURE;
   }
   ++outer->unit.call_number;
   ZopPlayAccept request = {table, prefix_length, outer_handle};

@@ -154,6 +154,18 @@ TEST_F(PlaybackDriver, ARecordingThatBreaksOffIsNoSuccessButAnEmptyOneIs) {
   EXPECT_EQ(replay(), ZOP_INVALID_HANDLE);
 }
 
+TEST_F(PlaybackDriver, UnitsThatShipUnitsDoNotUseUpTheStack) {
+  record(10);
+  u32 refusals = 0;
+  function = [&](ZopCntl& playback) {
+    refusals += ox_ZopPlayback(table, kPrefix, playback.handle) == ZOP_FAILURE;
+  };
+  replay();
+  EXPECT_EQ(served.size(), 8u);
+  EXPECT_EQ(refusals, 1u);
+  EXPECT_TRUE(only_the_outer_is_left());
+}
+
 TEST_F(PlaybackDriver, AReplayedCallComesFromWhoeverShippedIt) {
   record(10);
   ZopCntl& shipper = block_of(outer);

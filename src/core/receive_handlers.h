@@ -65,6 +65,7 @@ struct ReceiveHandlers {
   ContainerHandler error_info;
 
   ContainerHandler table_info;
+  // These two may go on with further containers of their id, up to the trailer of the last.
   ContainerHandler line;
   ContainerHandler cut_line;
   ContainerHandler used_length;

@@ -14,6 +14,7 @@
 struct LastError {
   ZOP_HANDLE current_handle;  // the connection the thread worked on last
   u32 current_serial;         // when it differs from the block's, that is another connection now
+  u32 error_serial;           // of the connection that was current when a code was recorded
   IoCode io_error;
   u32 io_error_line;
   GetCode get_error;

@@ -1,5 +1,7 @@
 #include "languages/installed_languages.h"
 
+#include <sys/resource.h>
+
 #include <clocale>
 #include <thread>
 
@@ -8,6 +10,7 @@
 #include "languages/partner_code_page.h"
 #include "languages/test_languages.h"
 #include "languages/text_environment.h"
+#include "platform/failing_allocations.h"
 
 namespace {
 
@@ -47,6 +50,29 @@ TEST_F(InstalledLanguages, OneWithoutACodePageIsDropped) {
                                  "|    E      ->       1100 working    <locale_not_used>",
                                  "|    J      ->       8000 known      <locale_not_used>",
                                  "-----------------", ":", ":"}));
+}
+
+bool japanese_is_mapped() {
+  VEM_UC code_page[5] = {};
+  return rscpiGetMBCodePageForLanguage(u"J", code_page, nullptr) == 0 &&
+         std::u16string_view(code_page) == u"8000";
+}
+
+TEST_F(InstalledLanguages, TheMapWaitsForMemory) {
+  write_table(row('E', "1100") + row('J', "8000"));
+  EXPECT_TRUE(survives_failing_allocations([] { return japanese_is_mapped(); }, true, {false}));
+}
+
+TEST_F(InstalledLanguages, TheMapWaitsForADescriptor) {
+  write_table(row('J', "8000"));
+  rlimit limit;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+  const rlimit none = {0, limit.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  const bool mapped = japanese_is_mapped();
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+  EXPECT_FALSE(mapped);
+  EXPECT_TRUE(japanese_is_mapped());
 }
 
 TEST_F(InstalledLanguages, TheSystemsComeBeforeTheProfiles) {

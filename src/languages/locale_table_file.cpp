@@ -1,6 +1,8 @@
 #include "languages/locale_table_file.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <new>
 
 #include "codepages/converter_errors.h"
 #include "text/c_runtime_text16.h"
@@ -73,6 +75,7 @@ LocaleFileReader::OpenResult LocaleFileReader::open(const VEM_UC* name, const Fi
   line_number_ = 0;
   matches_ = 0;
   file_ = fopenU(name, u"r");
+  lacked_resources_ = !file_ && (errno == ENOMEM || errno == EMFILE || errno == ENFILE);
   if (!file_) {
     perrorU(name);
     return kCannotOpen;
@@ -150,6 +153,7 @@ u32 look_up_tcp0c(LocaleRow* row, u32 tolerated) {
 LocaleTable::LocaleTable() {
   LocaleFileReader reader;
   reader.open(kFileName, {});
+  if (reader.lacked_resources()) throw std::bad_alloc();
   LocaleRow row;
   for (LocaleFileReader::Line line; reader.next(&line) == 0;)
     if (make_row(line, &row)) rows_.push_back(row);

@@ -46,6 +46,8 @@ class LocaleFileReader {
   // lines that were handed out, or -1 for none.
   i32 next(Line* line);
   void close();
+  // Whether the last open failed for want of memory or descriptors, whatever the file is like.
+  bool lacked_resources() const { return lacked_resources_; }
 
  private:
   bool read_line();
@@ -59,6 +61,7 @@ class LocaleFileReader {
   VEM_UC text_[498];  // the rest of a longer line counts as the next one
   i32 line_number_ = 0;
   i32 matches_ = 0;
+  bool lacked_resources_ = false;
 };
 
 // ---- Rows --------------------------------------------------------------------------------------
@@ -75,7 +78,8 @@ struct LocaleRow {
 // Completes the row from the first line with its key, as the file is now. 0 or RSCPENOOBJ.
 u32 look_up_tcp0c(LocaleRow* row, u32 tolerated);
 
-// The whole file, read once for many look-ups. Throws std::bad_alloc.
+// The whole file, read once for many look-ups. Throws std::bad_alloc, also for want of a
+// descriptor: an empty table would pass for that of a missing file.
 class LocaleTable {
  public:
   LocaleTable();

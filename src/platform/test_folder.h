@@ -9,7 +9,10 @@
 
 class TestFolder {
  public:
-  TestFolder() { std::filesystem::create_directory(path); }
+  TestFolder() {
+    std::filesystem::remove_all(path);  // of a crashed test that had this process number
+    std::filesystem::create_directory(path);
+  }
   ~TestFolder() { std::filesystem::remove_all(path); }
   TestFolder(const TestFolder&) = delete;
   TestFolder& operator=(const TestFolder&) = delete;
