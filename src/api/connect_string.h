@@ -10,6 +10,11 @@
 
 constexpr u32 kLongestConnectString = 13'830;
 
+// What stands in where an open names none.
+constexpr VEM_UC kUnknownDestination[] = u"<unknown>";
+constexpr VEM_UC kPublicGroup[] = u"PUBLIC";
+constexpr VEM_UC kNoClient[] = u"XXX";
+
 // A field for each keyword, named as it. An array is a string, a single unit the first one of the
 // value; both are 0 when the keyword is not given.
 struct ZopConnectParams {
@@ -71,6 +76,9 @@ struct ZopConnectParams {
 // 0, or 1 with the reason as the error's message and the thread's.
 i32 zop_openex_parse(const VEM_UC* connect_string, ZopConnectParams* params,
                      ZOP_ERROR_INFO_EX* error, VEMIsHandle* log);
+
+// One pair as it stands in the log. The key is in upper case.
+void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log);
 
 // How each step of ZopOpenExU fails: the text becomes the error's message and the thread's. 1.
 template <class... A>

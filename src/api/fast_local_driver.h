@@ -25,7 +25,3 @@ i32 zop_load_fast_driver(const VEM_UC* profile);
 
 // When the library is unloaded, and no connection is left.
 void zop_unload_fast_driver();
-
-// The lock that the two hold.
-void zopCsLock2();
-void zopCsUnlock2();

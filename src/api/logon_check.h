@@ -5,6 +5,9 @@
 
 #include "api/connect_string.h"
 
+// The function that does nothing at an application server. Programs know it as ZOP_PING.
+constexpr VEM_UC kLogonPing[] = u"ZOPPING";
+
 // Proves the logon, changes the password where that is wanted or demanded, and learns the partner's
 // release. 0, or 1 with the error filled and the connection closed and freed.
 i32 zop_openex_logon_check(ZOP_HANDLE handle, const ZopConnectParams* params,

@@ -37,6 +37,14 @@ constexpr TextView without_leading_blanks(TextView text) {
   return text.substr(std::min(text.find_first_not_of(u' '), text.size()));
 }
 
+// Behind an opening double quote, the last unit is taken for the closing one.
+constexpr TextView without_quotes(TextView text) {
+  return text.starts_with(u'"') ? text.substr(1, text.size() - 2) : text;
+}
+
+// 0 for anything but a digit.
+constexpr u8 digit_value(VEM_UC unit) { return unit >= u'0' && unit <= u'9' ? unit - u'0' : 0; }
+
 // Records that come from partners say "nothing" in two ways.
 constexpr bool is_unset(const VEM_UC* text) { return text[0] == 0 || text[0] == u' '; }
 

@@ -87,8 +87,7 @@ struct ZopThreadGlobals {
   VEM_UC playback_user[13];
   VEM_UC playback_partner[33];
 
-  ZOP_CONNOPT_VERSION_3 argv_options;  // what ZopConnArgvU has filled last
-  VEM_UC gui_route[101];               // for a front end that the last open may start
+  VEM_UC gui_route[101];  // for a front end that the last open may start
 
   // For the interface: load balancing as the last command line has asked for it.
   ZOP_CONNOPT_VERSION_3 argv_options;
