@@ -73,7 +73,7 @@ TEST_F(ClientCalls, NamesMustMatchWholeAndChangingParametersGoBothWays) {
   const ZOP_PARAMETER both[] = {ZOP_PARAM(u"C", ZOPTYPE_INT, changing), ZOP_PARAM_END};
   partner.serve(reply(value(u"C", {7, 0, 0, 0}) + value(u"NNN", {9}) + value(u"N", {8, 0, 0, 0})));
   ASSERT_EQ(ZopCallReceiveExU(client, u"F", nullptr, exporting, both, nullptr, nullptr), ZOP_OK);
-  EXPECT_EQ(sent(kIdValue), std::vector{(Bytes{5, 0, 0, 0})});
+  EXPECT_EQ(sent(kIdValue), (std::vector<Bytes>{{5, 0, 0, 0}}));
   EXPECT_EQ((std::array{changing, n, longer}), (std::array{7, 8, 6}));
 }
 
@@ -188,7 +188,7 @@ TEST_F(ClientCalls, SwitchesAndIdsLeaveWithTheNextCall) {
   ASSERT_EQ(call(u"F"), ZOP_OK);
   EXPECT_EQ(sent(kIdConvertFlag).size(), 1u);
   ASSERT_EQ(call(u"F"), ZOP_OK);
-  EXPECT_EQ(sent(kIdExtendedClientId), std::vector{bytes_of("abc")});
+  EXPECT_EQ(sent(kIdExtendedClientId), std::vector<Bytes>{bytes_of("abc")});
   EXPECT_EQ(sent(kIdDeltaOff).size(), 2u);
 }
 
@@ -205,7 +205,7 @@ TEST_F(ClientCalls, AContextIsResetOrElseItsConnectionClosed) {
   set_text(connection().partner.release, u"640");
   partner.serve(reply());
   EXPECT_EQ(ZopCleanupContextU(client), ZOP_OK);
-  EXPECT_EQ(sent(kIdFunctionName), std::vector{bytes_of(u"SYSTEM_RESET_ZOP_SERVER")});
+  EXPECT_EQ(sent(kIdFunctionName), std::vector<Bytes>{bytes_of(u"SYSTEM_RESET_ZOP_SERVER")});
   set_text(connection().partner.kind, u"E");
   EXPECT_EQ(ZopCleanupContextU(client), ZOP_CLOSED);
   EXPECT_EQ(ZopIsValidHandleU(client, nullptr), ZOP_INVALID_HANDLE);

@@ -120,7 +120,7 @@ TEST_F(Serving, TheLogonHandlerSeesEachCallOnceAndMayRefuse) {
   // Only the program's buffer makes this the forbidden name.
   partner.serve(call_of(u"Z_SECRET_OR_NOT"));
   EXPECT_EQ(ZopGetLongNameU(server, name, 9), ZOP_FAILURE);
-  EXPECT_EQ(sent(kIdMessageText), std::vector{bytes_of(u"External autority check failed")});
+  EXPECT_EQ(sent(kIdMessageText), std::vector<Bytes>{bytes_of(u"External autority check failed")});
   EXPECT_EQ(ZopIsValidHandleU(server, nullptr), ZOP_INVALID_HANDLE);
 }
 

@@ -12,6 +12,17 @@
 #include "core/text_fields.h"
 #include "zop/zop.h"
 
+inline ZOP_TYPEHANDLE install_structure(std::span<const ZOP_TYPE_ELEMENT> fields) {
+  ZopTypeCandidate candidate;
+  bool is_new;
+  ZOP_TYPEHANDLE type = 0;
+  if (zop_new_struct_desc(fields.data(), static_cast<u32>(fields.size()), &candidate, false) ||
+      zopInstallType(&candidate, &is_new, &type)) {
+    std::abort();
+  }
+  return type;
+}
+
 // With padding behind the carrier and at the end, whatever the size of a character.
 struct Flight {
   VEM_UC carrier[3];
@@ -39,18 +50,7 @@ struct Flight {
     const ZOP_TYPE_ELEMENT fields[] = {
         {u"CARRIER", ZOPTYPE_CHAR, 6}, {u"SEATS", ZOPTYPE_INT, 4},  {u"PRICE", ZOPTYPE_FLOAT, 8},
         {u"DATE", ZOPTYPE_DATE, 16},   {u"BOOKED", ZOPTYPE_BCD, 3}, {u"REMARK", ZOPTYPE_CHAR, 20}};
-    return install(fields);
-  }
-
-  static ZOP_TYPEHANDLE install(std::span<const ZOP_TYPE_ELEMENT> fields) {
-    ZopTypeCandidate candidate;
-    bool is_new;
-    ZOP_TYPEHANDLE type = 0;
-    if (zop_new_struct_desc(fields.data(), static_cast<u32>(fields.size()), &candidate, false) ||
-        zopInstallType(&candidate, &is_new, &type)) {
-      std::abort();
-    }
-    return type;
+    return install_structure(fields);
   }
 };
 using Flights = std::vector<Flight>;

@@ -33,7 +33,7 @@ class FuzzedPlaces {
     static const ZOP_TYPEHANDLE flight = Flight::type();
     static const ZOP_TYPE_ELEMENT kTrip[] = {
         {u"LEGS", ZOPTYPE_INT2, 2}, {u"OUT", flight, sizeof(Flight)}, {u"AT", ZOPTYPE_TIME, 12}};
-    static const ZOP_TYPEHANDLE trip = Flight::install(kTrip);
+    static const ZOP_TYPEHANDLE trip = install_structure(kTrip);
     const struct {
       TextView name;
       u32 type, length;
