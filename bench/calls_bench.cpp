@@ -87,11 +87,11 @@ void set(Unit (&field)[N], std::string_view text) {
   std::fill(std::copy_n(text.begin(), std::min(N, text.size()), field), field + N, ' ');
 }
 template <std::size_t N>
-void set(char (&field)[N], capnp::Text::Reader text) {
+void get(char (&field)[N], capnp::Text::Reader text) {
   set(field, std::string_view(text.begin(), text.size()));
 }
 template <std::size_t N>
-void set(capnp::Text::Builder field, const char (&text)[N]) {
+void put(capnp::Text::Builder field, const char (&text)[N]) {
   std::memcpy(field.begin(), text, N);
 }
 
@@ -154,11 +154,11 @@ void by_protocol_buffers(const Order<char>& from, Order<char>& to) {
   out.set_price(from.price);
   out.set_weight(from.weight);
   transfer(out, in);
-  set(to.customer, std::string_view(in.customer()));
-  set(to.material, std::string_view(in.material()));
-  set(to.plant, std::string_view(in.plant()));
-  set(to.currency, std::string_view(in.currency()));
-  set(to.delivery, std::string_view(in.delivery()));
+  set(to.customer, in.customer());
+  set(to.material, in.material());
+  set(to.plant, in.plant());
+  set(to.currency, in.currency());
+  set(to.delivery, in.delivery());
   to.quantity = in.quantity();
   to.position = in.position();
   to.priority = in.priority();
@@ -171,11 +171,11 @@ void by_capn_proto(const Order<char>& from, Order<char>& to) {
   capnp::MallocMessageBuilder message(space);
   auto out = message.initRoot<capn::Order>();
   out.setFunction("Z_ORDER");
-  set(out.initCustomer(sizeof from.customer), from.customer);
-  set(out.initMaterial(sizeof from.material), from.material);
-  set(out.initPlant(sizeof from.plant), from.plant);
-  set(out.initCurrency(sizeof from.currency), from.currency);
-  set(out.initDelivery(sizeof from.delivery), from.delivery);
+  put(out.initCustomer(sizeof from.customer), from.customer);
+  put(out.initMaterial(sizeof from.material), from.material);
+  put(out.initPlant(sizeof from.plant), from.plant);
+  put(out.initCurrency(sizeof from.currency), from.currency);
+  put(out.initDelivery(sizeof from.delivery), from.delivery);
   out.setQuantity(from.quantity);
   out.setPosition(from.position);
   out.setPriority(from.priority);
@@ -183,11 +183,11 @@ void by_capn_proto(const Order<char>& from, Order<char>& to) {
   out.setWeight(from.weight);
   capnp::FlatArrayMessageReader reader(transfer(message));
   const auto in = reader.getRoot<capn::Order>();
-  set(to.customer, in.getCustomer());
-  set(to.material, in.getMaterial());
-  set(to.plant, in.getPlant());
-  set(to.currency, in.getCurrency());
-  set(to.delivery, in.getDelivery());
+  get(to.customer, in.getCustomer());
+  get(to.material, in.getMaterial());
+  get(to.plant, in.getPlant());
+  get(to.currency, in.getCurrency());
+  get(to.delivery, in.getDelivery());
   to.quantity = in.getQuantity();
   to.position = in.getPosition();
   to.priority = in.getPriority();

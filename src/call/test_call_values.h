@@ -23,7 +23,7 @@ inline ZOP_TYPEHANDLE install_structure(std::span<const ZOP_TYPE_ELEMENT> fields
   return type;
 }
 
-// With padding behind the carrier and at the end, whatever the size of a character.
+// With padding between its fields, whatever the size of a character.
 struct Flight {
   VEM_UC carrier[3];
   i32 seats;

@@ -15,6 +15,7 @@
 #include "core/text_conversion.h"
 #include "zop/zop.h"
 
+// Both sides then take the other for a program of one byte a character.
 inline ZopOpenInfo narrow_open_info() { return ZopOpenInfo::blank(); }
 
 class ConversationTest : public ConnectionTest {
@@ -32,6 +33,7 @@ class ConversationTest : public ConnectionTest {
   void connect(const ZopOpenInfo& info = unicode_open_info()) {
     client = pair.open(info);
     ASSERT_NE(client, 0u);
+    narrow_ = info.partner_char_size != u'2';
     listen_in();
     server_ = std::thread([this] {
       const ZOP_HANDLE server = pair.accept();
@@ -95,17 +97,26 @@ class ConversationTest : public ConnectionTest {
     zopio_register_driver(kTypeGateway, driver);
   }
   static i32 write_and_note(ZopDriverBlock* block, const u8* bytes, u32 length, u32 last) {
+    Bytes piece(bytes, bytes + length);
+    if (narrow_) hide_unicode_header(piece);
     {
       const std::lock_guard guard(wire_mutex_);
       Bytes& sent = wire_[block_of(block->own_handle).role];
-      sent.insert(sent.end(), bytes, bytes + length);
+      sent.insert(sent.end(), piece.begin(), piece.end());
     }
-    return write_(block, bytes, length, last);
+    return write_(block, piece.data(), length, last);
+  }
+  // By which the two would agree on Unicode after one message. It gets an id that nobody knows.
+  static void hide_unicode_header(Bytes& piece) {
+    static constexpr u8 kHandshakeThenHeader[] = {0x01, 0x03, 0x01, 0x06, 0, 11};
+    const auto data = std::ranges::search(piece, kHandshakeThenHeader).end();
+    if (piece.end() - data >= 13) data[-3] = data[12] = 0x07;
   }
 
   std::thread server_;
   VEM_UC* key_ = nullptr;
   static inline decltype(ZopDriver::write) write_;
+  static inline bool narrow_;
   static inline std::mutex wire_mutex_;
   static inline std::map<VEM_UC, Bytes> wire_;
 };

@@ -6,6 +6,7 @@
 
 #include "call/call_start.h"
 #include "call/front_end_fields.h"
+#include "call/served_tables.h"
 #include "call/test_call_values.h"
 #include "core/settings.h"
 #include "core/test_drivers.h"
@@ -29,7 +30,7 @@ inline void require(bool condition) {
 // Each place is a block of the heap of its own, so that a sanitizer sees any byte beyond it.
 class FuzzedPlaces {
  public:
-  FuzzedPlaces() {
+  explicit FuzzedPlaces(u32 first_mode = 0) {
     static const ZOP_TYPEHANDLE flight = Flight::type();
     static const ZOP_TYPE_ELEMENT kTrip[] = {
         {u"LEGS", ZOPTYPE_INT2, 2}, {u"OUT", flight, sizeof(Flight)}, {u"AT", ZOPTYPE_TIME, 12}};
@@ -64,7 +65,7 @@ class FuzzedPlaces {
     }
     for (u32 i = 0; const auto& [name, type, length] : kTables) {
       ZopAddTableU(space_, i, name.data(), static_cast<u32>(name.size()), type, length, nullptr);
-      tables()[i].itmode = i;
+      tables()[i].itmode = (first_mode + i) % 3;
       ++i;
     }
     blob() = ZOP_BLOB_INIT;
@@ -74,8 +75,11 @@ class FuzzedPlaces {
     ZopResizeXStringU(static_cast<ZOP_XSTRING*>(values()[1].addr), 0);
     ZopResizeBlobU(&blob(), 0);
     for (ZOP_TABLE& entry : table_entries()) {
-      // Without a mark it is a copy that the delta manager holds.
-      if (entry.newitab != 0 || brought_) ItDeleteU(entry.ithandle);
+      if (entry.newitab == kMadeToKeep) {
+        kept.emplace_back(entry.ithandle);
+      } else if (brought_) {
+        ItDeleteU(entry.ithandle);
+      }
     }
     ZopFreeParamSpaceU(space_);
   }
@@ -100,7 +104,8 @@ class FuzzedPlaces {
     for (const ZOP_TABLE& entry : table_entries()) {
       if (void* line = ItGupLineU(entry.ithandle, 1)) *static_cast<u8*>(line) = 'A' + round;
       if (round % 2 == 0) ItInsLineU(entry.ithandle, 2);
-      if (round % 3 == 0) ItDelLineU(entry.ithandle, 3);
+      if (round % 3 == 2) ItDelLineU(entry.ithandle, 3);
+      if (round % 4 == 3 && ItFreeU(entry.ithandle) == 0) ItAppLineU(entry.ithandle);
     }
   }
 
@@ -121,6 +126,7 @@ class FuzzedPlaces {
   }
 
   ZOP_HANDLE front_end = 0;
+  static inline std::vector<OwnedTable> kept;  // until the connection ends
 
  private:
   std::span<ZOP_TABLE> table_entries() const { return {tables(), space_->tables}; }
@@ -137,7 +143,7 @@ inline ZOP_RC serve_fuzzed_call(ZOP_HANDLE handle) {
   const TextView name = buffer;
   if (name == u"UNREAD") return ZopRaiseU(handle, u"UNREAD");
 
-  FuzzedPlaces places;
+  FuzzedPlaces places(static_cast<u32>(name.size()) + 1);
   if (zop_get_cntl(handle)->type_information.data != nullptr) places.front_end = handle;
   const ZOP_RC rc = name == u"DYNAMIC" ? ZopDynamicGetDataU(handle, FuzzedPlaces::place_of, &places)
                                        : ZopGetDataU(handle, places.values(), places.tables());
@@ -188,6 +194,7 @@ class FuzzedPartner {
   ~FuzzedPartner() {
     ZOP_ERROR_INFO_EX error;
     ZopLastErrorExU(&error);
+    FuzzedPlaces::kept.clear();
     require(ZopHealthCheckU(nullptr) == 0);
   }
 

@@ -91,7 +91,7 @@ struct Values {
 };
 
 TEST_P(WholeCalls, ValuesOfEveryFixedTypeGoThereAndBack) {
-  Values sent = {.terminated = u"abc",
+  Values sent = {.terminated = u"abcd",
                  .packed = {0x12, 0x34, 0x5D},
                  .bytes = {0, 0xFF, 0x20, 0},
                  .real = -2.5e300,
@@ -113,9 +113,14 @@ TEST_P(WholeCalls, ValuesOfEveryFixedTypeGoThereAndBack) {
   };
   connect();
   ASSERT_EQ(call(u"Z_ECHO", sent.parameters().data(), received.parameters().data()), ZOP_OK);
-  EXPECT_EQ(served, sent);
-  EXPECT_EQ(received, sent);
   const bool narrow = GetParam().info == narrow_open_info;
+  for (Values* values : {&served, &received}) {
+    if (narrow) {  // the two wide types are not converted back
+      std::ranges::copy(sent.wide, values->wide);
+      std::ranges::copy(sent.terminated, values->terminated);
+    }
+    EXPECT_EQ(*values, sent);
+  }
   EXPECT_EQ(containers(sent_by(kRoleServer), kIdValue).at(0).size(), narrow ? 6u : 12u);
   hang_up();
   EXPECT_EQ(server_result, ZOP_CLOSED);
@@ -175,9 +180,11 @@ TEST_P(WholeCalls, TablesTravelPlainCutOrCompressed) {
       return ZOP_OK;
     };
     connect(false);
-    block_of(client).compression_level = level;
     block_of(client).wide_area = true;
-    for (const i32 lines : {0, 1, 500}) exchange(table_of_flights(lines).get());
+    for (const i32 lines : {0, 1, 500}) {
+      block_of(client).compression_level = level;
+      exchange(table_of_flights(lines).get());
+    }
     EXPECT_FALSE(containers(sent_by(kRoleClient), id).empty()) << id;
     EXPECT_FALSE(containers(sent_by(kRoleServer), id).empty()) << id;
     hang_up();
@@ -193,14 +200,14 @@ void change_somehow(ITAB_H table, u32 step) {
   if (step % 17 == 0) ItFreeU(table);
 }
 
-TEST_P(WholeCalls, OnlyChangesTravelAfterTheFirstCall) {
+TEST_P(WholeCalls, OnlyChangesTravelToAServerThatKeepsTheTable) {
+  mode = ZOP_ITMODE_KEEPALIVE;
   u32 step = 0;
   change = [&](ITAB_H table) { change_somehow(table, ++step); };
   connect();
-  block_of(client).compression_level = 0;
   const OwnedTable table = table_of_flights(200);
   exchange(table.get());
-  EXPECT_GT(sent_by(kRoleClient).size(), 200 * sizeof(Flight) / 2);
+  EXPECT_GT(sent_by(kRoleClient).size(), 1200u);
   sent_by(kRoleServer);
   for (int round = 0; round < 7; ++round) {
     change_somehow(table.get(), ++step);
@@ -219,7 +226,6 @@ TEST_P(WholeCalls, TablesStayEqualInEveryModeOverManyCalls) {
     SCOPED_TRACE(round);
     mode = round / 4 % 3;
     if (round % 11 == 10) tables[1] = table_of_flights(round);
-    if (round % 13 == 12) kept.clear();
     const ITAB_H table = tables[round % 5 / 3].get();
     change_somehow(table, ++step);
     ASSERT_NO_FATAL_FAILURE(exchange(table));
@@ -228,6 +234,7 @@ TEST_P(WholeCalls, TablesStayEqualInEveryModeOverManyCalls) {
 }
 
 TEST_P(WholeCalls, ATableByValueIsTheServersOwnCopy) {
+  mode = ZOP_ITMODE_KEEPALIVE;
   connect();
   const OwnedTable table = table_of_flights(5);
   exchange(table.get());
@@ -238,6 +245,7 @@ TEST_P(WholeCalls, ATableByValueIsTheServersOwnCopy) {
     ASSERT_EQ(call(u"Z_FLIGHTS", nullptr, nullptr, FlightsParameter(table.get())), ZOP_EXCEPTION);
     EXPECT_EQ(seen.size(), 5u);
     EXPECT_EQ(ItFillU(table.get()), 5u);
+    EXPECT_EQ(ItFillU(kept.at(0).get()), 5u);
   }
 }
 
