@@ -291,8 +291,11 @@ int main() {
   bench::compare(what, order, "Cap'n Proto", [] { order_as_messages(by_capn_proto); });
 
   Items items;
-  what = "100,000 lines of 100 bytes, written and read";
   const auto table = [&] { items.as_call(connection); };
+  bench::compare("100,000 lines, compressed as by default", table, "Protocol Buffers, plain",
+                 [&] { items.by_protocol_buffers(); });
+  zop_get_cntl(connection.client)->no_compression = true;
+  what = "100,000 lines of 100 bytes, written and read";
   bench::compare(what, table, "Protocol Buffers", [&] { items.by_protocol_buffers(); });
   bench::compare(what, table, "Cap'n Proto", [&] { items.by_capn_proto(); });
 }
