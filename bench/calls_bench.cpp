@@ -5,6 +5,7 @@
 #include <benchmark/benchmark.h>
 #include <capnp/message.h>
 #include <capnp/serialize.h>
+#include <malloc.h>
 
 #include "call/call_start.h"
 #include "call/test_call_values.h"
@@ -295,7 +296,14 @@ int main() {
   bench::compare("100,000 lines, compressed as by default", table, "Protocol Buffers, plain",
                  [&] { items.by_protocol_buffers(); });
   zop_get_cntl(connection.client)->no_compression = true;
-  what = "100,000 lines of 100 bytes, written and read";
+  bench::compare("100,000 lines, plain, into fresh pages", table, "Protocol Buffers",
+                 [&] { items.by_protocol_buffers(); });
+
+  // The other two read into memory that they keep. Our table is new in each call, and the C library
+  // gives its pages back to the system in between, unless it is told not to.
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  mallopt(M_MMAP_THRESHOLD, 1 << 25);
+  what = "100,000 lines, plain, the heap keeps pages";
   bench::compare(what, table, "Protocol Buffers", [&] { items.by_protocol_buffers(); });
   bench::compare(what, table, "Cap'n Proto", [&] { items.by_capn_proto(); });
 }
