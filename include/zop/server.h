@@ -81,7 +81,10 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  * Frees       the library: its tables, with the answer that is given the same array, or at once
  *             after a failure. The caller: those of ZOP_ITMODE_KEEPALIVE, and what it receives into
  *             strings (parameters.h), both also after a failure.
- * Connection  closed after a failure, unless nothing was read. */
+ * Connection  closed after a failure, unless nothing was read.
+ * A table that is kept saves traffic: later calls may bring only its changes, and then get the same
+ * table again, with a newitab of 0. So delete it once, and only between the data and the answer of
+ * a call, or when the connection has ended; a call that finds it gone fails. */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 

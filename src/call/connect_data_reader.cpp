@@ -85,8 +85,7 @@ GetCode read_function_name(ZopCntl& connection, ZopRecvDesc& descriptor, u32 len
   if (const GetCode failure = read_text(connection, name, length, &descriptor.name_length)) {
     return failure;
   }
-  std::ranges::fill(name.subspan(descriptor.name_length), u' ');
-  zop_stx_set_prog_func(connection.handle, name.data(), static_cast<u32>(name.size()), u" ", 1);
+  zop_stx_set_prog_func(connection.handle, name.data(), descriptor.name_length, u" ", 1);
   return ZOPGET_OK;
 }
 
