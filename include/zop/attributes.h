@@ -38,7 +38,7 @@ typedef struct {
   VEM_UC partner_release[5];
   VEM_UC kernel_release[5];
   VEM_UC conversation_id[9];
-  VEM_UC password_state[1]; /* 'M' must be changed, 'O' in order, 'N' not needed; blank: unknown */
+  VEM_UC password_state[1]; /* 'M' must be changed, 'O' in order, 'N' changed or none; or a blank */
   VEM_UC partner_codepage[ZOP_CODE_PAGE_UNITS];
   VEM_UC partner_char_size[2]; /* bytes a character, as a digit */
   VEM_UC header_codepage2[ZOP_CODE_PAGE_UNITS];

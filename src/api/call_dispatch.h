@@ -6,7 +6,8 @@
 #include "zop/server.h"
 
 // Reads the name and answers what the handler answers, or why no name could be read. ZOP_NOT_FOUND:
-// nothing is installed, and the connection stays open. traced is 0, 1 or kAskIfTraced.
+// nothing is installed, and the connection stays open; from a handler that code becomes
+// ZOP_FAILURE, or its call would be served twice. traced is 0, 1 or kAskIfTraced.
 ZOP_RC zop_dispatch_function(ZOP_HANDLE handle, VEM_UC name[ZOP_NAME_UNITS], i32 traced);
 
 inline ZOP_RC zop_dispatch_name_any(ZOP_HANDLE handle, VEM_UC* name) {

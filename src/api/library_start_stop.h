@@ -17,12 +17,9 @@
 #include "platform/lock.h"
 #include "zop/settings.h"
 
-inline constinit platform::Lock zop_library_lock = {};      // guards attaching and initialising
-inline constinit platform::Lock zop_fast_driver_lock = {};  // guards the loading of that driver
+inline constinit platform::Lock zop_library_lock = {};  // guards attaching and initialising
 inline void zopCsLock() { platform::lock_enter(&zop_library_lock); }
 inline void zopCsUnlock() { platform::lock_leave(&zop_library_lock); }
-inline void zopCsLock2() { platform::lock_enter(&zop_fast_driver_lock); }
-inline void zopCsUnlock2() { platform::lock_leave(&zop_fast_driver_lock); }
 
 // With ZOP_TRACE_TIME=1 the line goes into the error file.
 inline void zop_trace_step(const VEM_UC* line) {
