@@ -36,5 +36,6 @@
 #include "zop/structures.h"
 #include "zop/tables.h"
 #include "zop/types.h"
+#include "zop/version.h"
 
 #endif
