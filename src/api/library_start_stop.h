@@ -21,6 +21,10 @@ inline constinit platform::Lock zop_library_lock = {};  // guards attaching and 
 inline void zopCsLock() { platform::lock_enter(&zop_library_lock); }
 inline void zopCsUnlock() { platform::lock_leave(&zop_library_lock); }
 
+inline constinit platform::Lock zop_fast_driver_lock = {};  // guards the loading of that driver
+inline void zopCsLock2() { platform::lock_enter(&zop_fast_driver_lock); }
+inline void zopCsUnlock2() { platform::lock_leave(&zop_fast_driver_lock); }
+
 // With ZOP_TRACE_TIME=1 the line goes into the error file.
 inline void zop_trace_step(const VEM_UC* line) {
   if (zop_settings.trace_time == 1) zop_error_file_printf(0, line);

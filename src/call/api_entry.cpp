@@ -9,8 +9,7 @@
 
 namespace {
 
-bool is_owner(ZOP_HANDLE handle, const ZopCntl* connection) {
-  const ZopThreadGlobals* const thread = zop_get_globals();
+bool is_owner(const ZopThreadGlobals* thread, ZOP_HANDLE handle, const ZopCntl* connection) {
   const bool is_known = thread && connection && connection->owner == thread->thread;
   return is_known || zop_owner_check(handle);
 }
@@ -47,6 +46,8 @@ constexpr auto kLengthOfType = [] {
 
 ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlags flags,
                             bool* traced, ZopCntl** connection) {
+  // A thread is known before it looks at a block: an unloading then frees none.
+  const ZopThreadGlobals* const thread = zop_get_globals();
   *connection = nullptr;
   *traced = zop_is_trace_on(handle);
   if (zop_settings.safe_mode && ZopHealthCheckU(nullptr) != 0) [[unlikely]] {
@@ -57,7 +58,7 @@ ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlag
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
 
   ZopCntl* const found = zop_get_cntl(handle);
-  if (!is_owner(handle, found)) return ZOP_NOT_OWNER;
+  if (!is_owner(thread, handle, found)) return ZOP_NOT_OWNER;
   if (found == nullptr) return ZOP_INVALID_HANDLE;
   if ((flags & kRefuseBroken) != 0 && zop_has_ended(*found)) return ZOP_CLOSED;
   *connection = found;
