@@ -33,7 +33,7 @@ namespace gateway {
 
 inline bool is_converted(u32 result) { return result == CONV_OK || result == CONV_TARGET_FULL; }
 
-// As much of a text as fits, padded with blanks. Null, and what cannot be converted, is blank.
+// As much of a text as fits and can be converted, padded with blanks. Null is empty.
 void put_padded(u8* field, u32 width, const VEM_UC* text);
 
 void free_text_buffers();  // those twenty; only when no other thread can call

@@ -28,8 +28,8 @@ u32 VEM_CMCANCREGTP(const VEM_UC* tpname, const VEM_UC* gwhost, const VEM_UC* gw
                     u32* canceled, u32* rc);
 
 // The end of every conversation (null: none): frees the entry and closes its connection. A passed
-// conversation gives that back to its registration instead; when it cannot, the registration is
-// gone too. The thread's error record stays.
+// conversation gives that back to its registration instead; when it cannot, that is marked as lost,
+// and its next call ends it: until then its handle stays its own. The thread's error record stays.
 void STIDEAL(CpicConv* conv);
 
 namespace cpic {
@@ -40,8 +40,11 @@ u32 find_registration(const VEM_UC* call, u32 handle, u8 function, CpicConv** re
 // Records that the call is not allowed in the registration's state, and answers the code.
 u32 wrong_registration_state(const VEM_UC* call, const CpicConv* registration, u32 code);
 
+// Ends a registration; the gateway is told unless it is lost. The thread's error record stays.
+void withdraw_registration(CpicConv* registration);
+
 // Closes an entry's connection without another word, and frees the entry.
-void close_and_free(CpicConv* conv);
+i32 close_and_free(CpicConv* conv);  // a code of the network
 
 // Connects an entry to a gateway and notes what that says of itself. A started program names its
 // conversation and learns whether it is protected; others leave both null. A failure frees the
