@@ -42,6 +42,10 @@ target_link_libraries(compression_tests PRIVATE z)  # a second opinion on the fo
 add_dependencies(tests_tests zop)  # they look at its exports
 target_link_libraries(codepages_tests PRIVATE icuuc)  # as a second opinion on every page
 
+# Under a name of its own, so that only the tests that ask for it find it.
+add_library(stand_in_fast_driver MODULE stand_in/fast_driver.c)
+add_dependencies(api_tests stand_in_fast_driver)
+
 add_test(NAME "rooms: includes point one way"
          COMMAND ${CMAKE_COMMAND} -DROOMS=${CMAKE_SOURCE_DIR}/src
                  -P ${CMAKE_SOURCE_DIR}/cmake/room_order.cmake)
