@@ -30,7 +30,7 @@ EXPORTED int ZopRegisterSharedMemory(const uint64_t* words) {
     return 1;
   }
   static const struct Driver driver = {.open = open_connection, .buffer_size = 4000};
-  ((uint32_t (*)(uint32_t, const struct Driver*))words[2])(kSharedMemory, &driver);
+  ((uint32_t(*)(uint32_t, const struct Driver*))words[2])(kSharedMemory, &driver);
   return 0;
 }
 

@@ -48,14 +48,16 @@ class CommandLine : public ConnectionTest {
 };
 
 TEST_F(CommandLine, NamesAnApplicationServer) {
-  EXPECT_EQ(take_options("prog -t -h host -s07 extra -c 001 -ume -p -x -lE -g gw -x 33"), "prog extra");
+  EXPECT_EQ(take_options("prog -t -h host -s07 extra -c 001 -ume -p -x -lE -g gw -x 33"),
+            "prog extra");
   EXPECT_EQ(options.mode, ZOP_MODE_Y5ONLY);
   EXPECT_EQ(options.connopt, &y5only);
   EXPECT_EQ(options.trace, 1);
   EXPECT_EQ(y5only.sysnr, 7);
   std::string texts;
-  for (const VEM_UC* text : {options.destination, options.client, options.user, options.password,
-                             options.language, y5only.hostname, y5only.gateway_host, cpic.gateway_service}) {
+  for (const VEM_UC* text :
+       {options.destination, options.client, options.user, options.password, options.language,
+        y5only.hostname, y5only.gateway_host, cpic.gateway_service}) {
     texts += narrow(text) + " ";
   }
   EXPECT_EQ(texts, "<unknown> 001 me -x E host gw 33 ");
@@ -65,7 +67,9 @@ TEST_F(CommandLine, NamesALogonGroupOrAFrontEnd) {
   take_options("prog -h ms -s SYS -balanced -g GROUP -2");
   EXPECT_EQ(options.mode, ZOP_MODE_VERSION_3);
   EXPECT_EQ(version3().use_load_balancing, 1);
-  EXPECT_EQ(narrow(version3().lb_host) + narrow(version3().lb_system_name) + narrow(version3().lb_group), "msSYSGROUP");
+  EXPECT_EQ(
+      narrow(version3().lb_host) + narrow(version3().lb_system_name) + narrow(version3().lb_group),
+      "msSYSGROUP");
 
   take_options("prog -gui -debug -h app");
   EXPECT_EQ(version3().use_load_balancing, 0);
@@ -103,7 +107,8 @@ TEST_F(CommandLine, ComesFromAFileAndGoesIntoOne) {
 
 TEST_F(CommandLine, FailsWithItsFiles) {
   std::ofstream(folder.path / "empty");
-  for (const char* line : {"p -i missing", "p -i empty", "p -i .", "p -o no/such", "p x -o /dev/full"}) {
+  for (const char* line :
+       {"p -i missing", "p -i empty", "p -i .", "p -o no/such", "p x -o /dev/full"}) {
     EXPECT_EQ(take_files(line), ZOP_FAILURE) << line;
   }
 }

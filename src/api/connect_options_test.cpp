@@ -19,10 +19,12 @@ TEST_F(ConnectOptions, NameThePartner) {
            {"ASHOST=app SYSNR=5 GWSERV=1", "I host=app number=05 gateway=app service=vemgw05"},
            {"ASHOST=app SYSNR=12 GWHOST=gw", "I host=app number=12 gateway=gw service=vemgw12"},
            {"ASHOST=app SYSNR=0 GWHOST=gw GWSERV=33", "I host=app number=00 gateway=gw service=33"},
-           {"Y5NAME=LONGSYSTEM MSHOST=m MSSERV=36 GROUP=g", "I host=m system=LONGSYST group=g msserv=36"},
+           {"Y5NAME=LONGSYSTEM MSHOST=m MSSERV=36 GROUP=g",
+            "I host=m system=LONGSYST group=g msserv=36"},
            {"Y5NAME=/H/r/SYS ASHOST=app", "I host=/H/r/H/ms system=SYS group=PUBLIC"},
            {"TYPE=E GWHOST=gw GWSERV=33 TPNAME=id", "R host=id gateway=gw service=33"},
-           {"TYPE=E GWHOST=gw GWSERV=33 TPNAME=/p TPHOST=h", "E host=/p gateway=gw service=33 on=h"},
+           {"TYPE=E GWHOST=gw GWSERV=33 TPNAME=/p TPHOST=h",
+            "E host=/p gateway=gw service=33 on=h"},
            {"TYPE=2 DEST=D GWHOST=gw GWSERV=33 QAP_MODE=1", "C gateway=gw service=33"},
            {"TYPE=E GWHOST=g GWSERV=3 TPNAME=id QAP_MODE=1 QAP_LIB=l QAP_PARTNERNAME=p",
             "R host=id gateway=g service=3 qap=8 lib=l peer=p"},
@@ -33,24 +35,25 @@ TEST_F(ConnectOptions, NameThePartner) {
 }
 
 TEST_F(ConnectOptions, SayWhatIsMissingBeforeAnythingIsOpened) {
-  for (const auto& [text, expected] : Cases{
-           {"TYPE=X", "ZOP server type unknown (only 2, 3 or E available)"},
-           {"ASHOST=app SYSNR=0", missing("USER")},
-           {"USER=me", missing("PASSWD")},
-           {kLogon, missing("Y5NAME=... or ASHOST")},
-           {kLogon + "ASHOST=app", missing("SYSNR")},
-           {kLogon + "LANG=qq", "Language 'qq' not available"},
-           {kLogon + "TYPE=2", missing("DEST")},
-           {kLogon + "TYPE=2 DEST=D GWHOST=gw", missing("GWSERV")},
-           {kLogon + "Y5NAME=SYS", "Open file '" + (folder.path / "vemmsg.ini").string() + "' failed"},
-           {"TYPE=E", missing("GWHOST")},
-           {"TYPE=E GWHOST=gw", missing("GWSERV")},
-           {"TYPE=E GWHOST=gw GWSERV=33", missing("TPNAME")},
-           {kSystem + "QAP_MODE=1", missing("QAP_LIB")},
-           {kSystem + "QAP_MODE=1 QAP_LIB=l", missing("QAP_PARTNERNAME")},
-           {"TRUSTED=1", "TRUSTED=1 not available: log on with USER=... PASSWD=..."},
-           {"VEMLOGON_ID=x", "Entry 'x' not found in vemlogon.ini"},
-           {std::string(13'831, ' '), "Connect_param in ZopOpenEx too long"}}) {
+  for (const auto& [text, expected] :
+       Cases{{"TYPE=X", "ZOP server type unknown (only 2, 3 or E available)"},
+             {"ASHOST=app SYSNR=0", missing("USER")},
+             {"USER=me", missing("PASSWD")},
+             {kLogon, missing("Y5NAME=... or ASHOST")},
+             {kLogon + "ASHOST=app", missing("SYSNR")},
+             {kLogon + "LANG=qq", "Language 'qq' not available"},
+             {kLogon + "TYPE=2", missing("DEST")},
+             {kLogon + "TYPE=2 DEST=D GWHOST=gw", missing("GWSERV")},
+             {kLogon + "Y5NAME=SYS",
+              "Open file '" + (folder.path / "vemmsg.ini").string() + "' failed"},
+             {"TYPE=E", missing("GWHOST")},
+             {"TYPE=E GWHOST=gw", missing("GWSERV")},
+             {"TYPE=E GWHOST=gw GWSERV=33", missing("TPNAME")},
+             {kSystem + "QAP_MODE=1", missing("QAP_LIB")},
+             {kSystem + "QAP_MODE=1 QAP_LIB=l", missing("QAP_PARTNERNAME")},
+             {"TRUSTED=1", "TRUSTED=1 not available: log on with USER=... PASSWD=..."},
+             {"VEMLOGON_ID=x", "Entry 'x' not found in vemlogon.ini"},
+             {std::string(13'831, ' '), "Connect_param in ZopOpenEx too long"}}) {
     EXPECT_EQ(outcome(text), expected) << text;
     EXPECT_EQ(error.group, ZOP_ERROR_PROGRAM);
     EXPECT_EQ(shown(error.key), "ZOP_ERROR_PROGRAM");
@@ -69,13 +72,13 @@ TEST_F(ConnectOptions, TheLibraryOfProtectionMayComeFromTheEnvironment) {
 }
 
 TEST_F(ConnectOptions, CompleteTheLogon) {
-  for (const auto& [text, expected] : Cases{{kSystem, "XXX/me/secret/ "},
-                                            {kSystem + "CLIENT=5 LANG=DE", "005/me/secret/D"},
-                                            {kSystem + "CLIENT=12 LANG=F", "012/me/secret/F"},
-                                            {kSystem + "CLIENT=\"   \"", "XXX/me/secret/ "},
-                                            {"ASHOST=a SYSNR=0 CLIENT=100 X509CERT=c", "100/// "},
-                                            {"TYPE=E GWHOST=g GWSERV=3 TPNAME=t CLIENT=1" + kLogon,
-                                             "000/QALPOM/QALPOM/E"}}) {
+  for (const auto& [text, expected] :
+       Cases{{kSystem, "XXX/me/secret/ "},
+             {kSystem + "CLIENT=5 LANG=DE", "005/me/secret/D"},
+             {kSystem + "CLIENT=12 LANG=F", "012/me/secret/F"},
+             {kSystem + "CLIENT=\"   \"", "XXX/me/secret/ "},
+             {"ASHOST=a SYSNR=0 CLIENT=100 X509CERT=c", "100/// "},
+             {"TYPE=E GWHOST=g GWSERV=3 TPNAME=t CLIENT=1" + kLogon, "000/QALPOM/QALPOM/E"}}) {
     ASSERT_NE(open(text), 0u) << text << ": " << shown(error.message);
     EXPECT_EQ(shown(info.client) + "/" + shown(info.user) + "/" + shown(info.password) + "/" +
                   narrow({&info.language, 1}),
@@ -128,22 +131,35 @@ TEST_F(ConnectOptions, SingleLoginReplacesThePassword) {
 }
 
 TEST_F(ConnectOptions, ALogonEntryFillsWhatTheStringLeavesOut) {
-  zop_service_hooks.read_logon_entry = [](const VEM_UC* name, ZopLogonEntry* entry, VEM_UC(&why)[513]) {
-    *entry = {.type = name[0] == u'o' ? u'2' : u'3', .client = u"100", .language = u"DE",
-              .server_selection = name[0] == u'g' ? u'1' : u'0', .system_name = u"SYS",
-              .message_server_host = u"ms", .message_server_service = u"36", .group = u"G",
-              .application_server = u"app", .system_number = u"07", .destination = u"D",
-              .gateway_host = u"gw", .gateway_service = u"33", .route = u"/H/r/H/",
-              .qap_mode = name[0] == u'p' ? u'1' : u'0', .qap_lib = u"l", .qap_partnername = u"p"};
+  zop_service_hooks.read_logon_entry = [](const VEM_UC* name, ZopLogonEntry* entry,
+                                          VEM_UC(&why)[513]) {
+    *entry = {.type = name[0] == u'o' ? u'2' : u'3',
+              .client = u"100",
+              .language = u"DE",
+              .server_selection = name[0] == u'g' ? u'1' : u'0',
+              .system_name = u"SYS",
+              .message_server_host = u"ms",
+              .message_server_service = u"36",
+              .group = u"G",
+              .application_server = u"app",
+              .system_number = u"07",
+              .destination = u"D",
+              .gateway_host = u"gw",
+              .gateway_service = u"33",
+              .route = u"/H/r/H/",
+              .qap_mode = name[0] == u'p' ? u'1' : u'0',
+              .qap_lib = u"l",
+              .qap_partnername = u"p"};
     set_text(why, u"no such entry");
     return name[0] == u'x' ? 0 : 1;
   };
-  for (const auto& [text, expected] : Cases{
-           {"x", "no such entry"},
-           {"server", "I host=/H/r/H/app number=07 gateway=/H/r/H/app service=vemgw07"},
-           {"protected ASHOST=a TYPE=E", "I host=a number=07 gateway=a service=vemgw07 qap=8 lib=l peer=p"},
-           {"group GROUP=mine MSSERV=1", "I host=/H/r/H/ms system=SYS group=mine msserv=36"},
-           {"old CLIENT=2", "C gateway=/H/r/H/gw service=33"}}) {
+  for (const auto& [text, expected] :
+       Cases{{"x", "no such entry"},
+             {"server", "I host=/H/r/H/app number=07 gateway=/H/r/H/app service=vemgw07"},
+             {"protected ASHOST=a TYPE=E",
+              "I host=a number=07 gateway=a service=vemgw07 qap=8 lib=l peer=p"},
+             {"group GROUP=mine MSSERV=1", "I host=/H/r/H/ms system=SYS group=mine msserv=36"},
+             {"old CLIENT=2", "C gateway=/H/r/H/gw service=33"}}) {
     EXPECT_EQ(outcome("VEMLOGON_ID=" + text + kLogon), expected);
   }
   EXPECT_EQ(shown(info.client), "002");

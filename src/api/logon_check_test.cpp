@@ -99,7 +99,9 @@ TEST_F(LogonCheck, TellsWhyItWasRefused) {
   serve("ZOPPING", failing("Name or password is incorrect"));
   EXPECT_EQ(failure(), "103 ZOP_ERROR_LOGON_FAILURE: Name or password is incorrect");
   serve("ZOPPING", failing("ERROR 00152"));
-  EXPECT_EQ(failure(), "103 ZOP_ERROR_LOGON_FAILURE: See VEM table T100, message class 00, entry 152 for details");
+  EXPECT_EQ(
+      failure(),
+      "103 ZOP_ERROR_LOGON_FAILURE: See VEM table T100, message class 00, entry 152 for details");
 }
 
 TEST_F(LogonCheck, ChangesThePasswordFirst) {

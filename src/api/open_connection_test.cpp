@@ -16,7 +16,8 @@ class OpenConnection : public OpenTest {
   }
   std::string open_ext(i32 mode, const VEM_UC* host, const VEM_UC* gateway = nullptr,
                        const VEM_UC* service = nullptr) {
-    return outcome_of(ZopOpenExtU(nullptr, mode, host, 5, gateway, service, u"001", u"me", u"pw", u"E", 0));
+    return outcome_of(
+        ZopOpenExtU(nullptr, mode, host, 5, gateway, service, u"001", u"me", u"pw", u"E", 0));
   }
   ZOP_HANDLE open_v3(i32 trace, i32 use_gui = 0, i32 balanced = 0) {
     return ZopOpenExtV3U(u"D", 2, u"app", 5, u"gw", u"33", u"001", u"me", u"pw", u"E", trace,
@@ -72,7 +73,8 @@ TEST_F(OpenConnection, ToALogonGroupTellsTheChosenServer) {
   };
   VEM_UC host[ZOP_HOST_UNITS];
   i32 number;
-  const ZOP_HANDLE handle = ZopConnectU(u"SYS", u"ms", u" ", u"001", u"me", u"pw", u"E", 0, host, &number);
+  const ZOP_HANDLE handle =
+      ZopConnectU(u"SYS", u"ms", u" ", u"001", u"me", u"pw", u"E", 0, host, &number);
   EXPECT_EQ(outcome_of(handle), "I host=ms system=SYS group=PUBLIC");
   EXPECT_EQ(narrow(host), std::string(100, 'h'));
   EXPECT_EQ(number, 42);
@@ -154,7 +156,9 @@ TEST_F(OpenConnection, AFailedSetUpLeavesNothingOpen) {
   EXPECT_EQ(shown(error.key), "NO_GUI");
   EXPECT_EQ(connections_in_use(), 0);
 
-  zop_service_hooks.put_single_login = [](ZOP_HANDLE) { return zop_set_message(u"no identity"), 1; };
+  zop_service_hooks.put_single_login = [](ZOP_HANDLE) {
+    return zop_set_message(u"no identity"), 1;
+  };
   EXPECT_EQ(outcome(kSystem + "TRUSTED=1"), "no identity");
   EXPECT_EQ(connections_in_use(), 0);
 }
