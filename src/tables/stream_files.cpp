@@ -34,7 +34,8 @@ i32 VEMIsWrite(VEMIsHandle* stream, const void* bytes, u32 count) {
   if (count == 0) return VEMIS_OK;
   if (!stream || !bytes) return VEMIS_BAD_ARGUMENT;
   i32 result = ITS_ERROR;
-  const bool grown = tables::attempt([&] { result = ItsWrite(&stream->stream, bytes, count); });
+  const bool grown =
+      tables::attempt_keeping_lines([&] { result = ItsWrite(&stream->stream, bytes, count); });
   return grown && result == ITS_OK ? VEMIS_OK : VEMIS_WRITE_ERROR;
 }
 

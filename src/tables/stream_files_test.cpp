@@ -109,8 +109,9 @@ TEST_F(StreamFiles, AStreamThatCannotGrowKeepsWhatItHas) {
     const ScarceMemory memory(0);
     EXPECT_EQ(write(bytes.substr(5000)), VEMIS_WRITE_ERROR);
   }
-  const u32 length = tell();
-  EXPECT_GE(length, 5000u);
+  const u32 length = tell() + 9000;
+  EXPECT_GE(length, 14'000u);
+  EXPECT_EQ(write(bytes.substr(tell(), 9000)), VEMIS_OK);
   seek(VEMIS_FROM_START, 0);
   EXPECT_TRUE(read(length + 1) == Read(VEMIS_END, bytes.substr(0, length)));
 }
