@@ -5,7 +5,7 @@
 #ifndef ZOP_LOGON_H
 #define ZOP_LOGON_H
 
-#include "zop/types.h"
+#include "zop/callbacks.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -17,6 +17,10 @@ extern "C" {
  * Takes       a time, or -1 to wait for the gateway without limit.
  * Answers     0, or 1 for any other number below 0. */
 ZOP_API int32_t ZopSetSystemTimeoutU(int32_t milliseconds);
+
+/* Names the function that ZopOpenExU asks when a partner demands a new password, in every thread.
+ * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER for NULL. */
+ZOP_API ZOP_RC ZopRegisterPasswordChangerU(ZOP_ON_PASSWORD changer);
 
 /* Hands out, once, the logon ticket that GETSSO2=1 in the connect string has asked for. It is
  * copied whole, however long the partner has made it.
