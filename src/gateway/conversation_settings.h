@@ -3,7 +3,7 @@
 // questions. A refused value (19) leaves the conversation; a failed connection (20) ends it.
 #pragma once
 
-#include "gateway/cpic_codes.h"
+#include "gateway/conversation_table.h"
 
 u32 STSTPN(const u8* conversation_id, const VEM_UC* tp_name, const u32* length, u32* rc);   // 64
 u32 STSPLN(const u8* conversation_id, const VEM_UC* lu_name, const u32* length, u32* rc);   // 128
@@ -17,3 +17,11 @@ u32 STETPN(const u8* conversation_id, VEM_UC* tp_name, u32* length, u32* rc);
 
 // Waits until the gateway has caught up with the sends so far.
 u32 STSYNC(const u8* conversation_id, u32* rc);
+
+namespace cpic {
+
+constexpr u32 kMaxSecurityType = 2;
+
+u32 synchronise(CpicConv* conv);  // STSYNC for an entry at hand
+
+}  // namespace cpic

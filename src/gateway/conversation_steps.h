@@ -9,6 +9,7 @@
 #include "gateway/conversation_table.h"
 #include "gateway/cpic_failures.h"
 #include "gateway/gateway_messages.h"
+#include "gateway/message_trace.h"
 
 // The first lines of a call in the trace.
 #define CPIC_BANNER(call, conversation_id)                                                   \
@@ -20,8 +21,17 @@ namespace cpic {
 // The first lines of a call that opens a conversation.
 void trace_opening_banner(const VEM_UC* call);
 
+// The caller's data in the trace, unless whole messages go there.
+void trace_data(const CpicConv* conv, u8 direction, const void* data, std::size_t length,
+                const VEM_UC* title = nullptr);
+
+// The last line of a call that went well. Answers the code.
+u32 trace_outcome(const VEM_UC* call, u32 code);
+
 // Clears the thread's error record, finds the entry and makes the state check for the function.
 u32 find_conversation(const u8* conversation_id, u8 function, CpicConv** conv);
+// The same after the check for a missing id and the banner.
+u32 begin_call(const VEM_UC* call, const u8* conversation_id, u8 function, CpicConv** conv);
 
 // Ends the conversation and answers the code.
 u32 end_conversation(CpicConv* conv, u32 code);
@@ -29,6 +39,10 @@ u32 end_conversation(CpicConv* conv, u32 code);
 u32 end_with_error(CpicConv* conv, u32 vem_rc, u32 appc_rc, u32 code);
 // The same if the code says that the conversation is over.
 u32 end_if_over(CpicConv* conv, u32 code);
+constexpr bool is_over(u32 code) {
+  return code == CM_DEALLOCATED_ABEND || code == CM_DEALLOCATED_NORMAL ||
+         code == CM_RESOURCE_FAILURE_NO_RETRY || code == CM_RESOURCE_FAILURE_RETRY;
+}
 
 // ---- Requests --------------------------------------------------------------------------------
 // A message that does not need the entry's buffer, where data may be waiting.
@@ -49,9 +63,14 @@ u32 send_request(const VEM_UC* call, CpicConv* conv, u8* header, u32 data_length
 // The same for a request that is nothing but its code and flags.
 u32 send_bare_request(const VEM_UC* call, CpicConv* conv, u8 request, u8 info = 0);
 
+u32 check_send_length(const VEM_UC* call, u32 length, u32 limit = appc::kMaxData);  // 0 or 19
+
 // Puts data to send at conv->data(), protected when the conversation is, and corrects *length. A
 // failure ends the conversation.
 u32 place_data(const VEM_UC* call, CpicConv* conv, const void* data, u32* length);
+// Its protected half. With an extension, conv->header() and it open the conversation on the way.
+u32 protect_data(const VEM_UC* call, CpicConv* conv, u8* conversation_id, const void* data,
+                 u32* length, u8* extension);
 
 // From this many sends without an answer on, the next one waits for the gateway.
 constexpr u32 kMaxAsyncSends = 5;
@@ -73,6 +92,12 @@ i32 receive_timeout(const CpicConv* conv);  // the conversation's own, or the th
 // interrupted unless it is CM_NO_FUNCTION. A failure ends the conversation: 20.
 u32 await_answer(const VEM_UC* call, CpicConv* conv, u8 function, i32 timeout, Answer* answer);
 u32 note_timeout(const VEM_UC* call, CpicConv* conv, u8 function);  // that second outcome
+
+// The same without a note in the entry of either outcome.
+u32 read_answer(const VEM_UC* call, CpicConv* conv, i32 timeout, Answer* answer);
+
+// A bare request and await_answer; a call that is repeated after a time-out only waits.
+u32 ask_gateway(const VEM_UC* call, CpicConv* conv, u8 request, u8 function, Answer* answer);
 
 // What answers tell about the partner.
 void take_code_page(const VEM_UC* call, CpicConv* conv, const Answer& answer);

@@ -26,8 +26,8 @@ u8* VEM_CMLOGON(u8* buffer, u32* length, const VEM_UC* request, const VEM_UC* ty
 void CpicLogonBufFree(void* buffer);  // wipes the thread's own record
 inline void CpicLogonKeyDelete() {}   // that record needs no key here
 
-// The text of their message "FREE", and its length; null for any other message. The text is good
-// until the thread's next call.
+// The text of their message "FREE", 511 units at most, and its length; null for any other. It is
+// good until the thread's next call.
 const VEM_UC* CpicFreeText(const void* message, u32* length);
 
 u32 CpicU16ToEbcdic(void* target, const VEM_UC* source, i32 length, u32* rc);

@@ -34,9 +34,12 @@ u32 CpicFieldToU16(VEM_UC* target, u32* length, u32 room, const void* source, u3
 
 constexpr i32 CpicGetVersion() { return 3; }
 
-// For the arguments of a trace line or a failure: IdText(id).text
 namespace cpic {
 
+// What the name functions rest on: writes the name, or the value when that is null.
+const VEM_UC* write_name(const VEM_UC* name, u32 value, VEM_UC* buffer);
+
+// For the arguments of a trace line or a failure: IdText(id).text
 struct IdText {
   explicit IdText(const u8* conversation_id);
   VEM_UC text[appc::kIdLength + 1];

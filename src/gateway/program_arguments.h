@@ -3,6 +3,8 @@
 // them where its conversation waits. Texts that are handed out stay good for the process's life.
 #pragma once
 
+#include <string_view>
+
 #include "platform/types.h"
 
 // Keeps a copy of the arguments (ended by null) and sets the trace up, by "CPIC_TRACE=" among them
@@ -24,6 +26,8 @@ namespace cpic {
 void keep_arguments(const VEM_UC* const* argv);  // null: there are none any more
 i32 argument_count();                            // -1: none have been handed over
 const VEM_UC* argument(i32 index);               // 0 is the program; null beyond the last
+
+std::u16string_view base_name(std::u16string_view path);  // as CpicProgBaseName finds it
 
 // The decimal number at the start of a text; 0 when there is none.
 i32 decimal_value(const VEM_UC* text);

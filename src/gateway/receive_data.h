@@ -2,7 +2,7 @@
 // Receiving the partner's data and status.
 #pragma once
 
-#include "gateway/conversation_steps.h"
+#include "gateway/cpic_codes.h"
 
 // Receives up to *requested_length bytes (32000 at most), after a held send has left in the same
 // request. What arrives beyond that is kept for the next receives.

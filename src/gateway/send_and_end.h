@@ -5,7 +5,7 @@
 // connection fails (20), or the gateway answers 17, 18, 26 or 27, the conversation is gone.
 #pragma once
 
-#include "gateway/cpic_codes.h"
+#include "gateway/conversation_table.h"
 
 // Has the gateway connect the conversation to its partner. Any refusal ends the conversation.
 u32 STALLC(const u8* conversation_id, u32* rc);
@@ -21,3 +21,11 @@ u32 STFLUS(const u8* conversation_id, u32* rc);
 
 // Sends what is held and ends the conversation, whatever fails. 0 also for one that is gone.
 u32 STDEAL(const u8* conversation_id, u32* rc);
+
+namespace cpic {
+
+// Sends the held data ahead of more, and holds nothing until the next receive. A failure ends the
+// conversation.
+u32 send_held_data(const VEM_UC* call, CpicConv* conv);
+
+}  // namespace cpic

@@ -1,0 +1,109 @@
+#include "gateway/program_arguments.h"
+
+#include <algorithm>
+#include <atomic>
+#include <limits>
+#include <memory>
+#include <new>
+
+#include "gateway/cpic_trace.h"
+#include "platform/lasting.h"
+#include "platform/lock.h"
+#include "text/system_names.h"
+
+using platform::LockGuard;
+using std::u16string_view;
+
+namespace {
+
+struct Arguments {
+  std::unique_ptr<const VEM_UC*[]> texts;
+  i32 count = -1;
+};
+constinit platform::Lock lock = {};  // guards `kept`
+constinit platform::Lasting<Arguments> kept;
+constinit std::atomic<bool> trace_level_sought = false;
+
+Arguments copy_of(const VEM_UC* const* argv) {
+  if (argv == nullptr) return {};
+  Arguments copy = {.count = 0};
+  while (argv[copy.count] != nullptr) ++copy.count;
+  copy.texts.reset(new (std::nothrow) const VEM_UC*[copy.count]);
+  if (copy.texts == nullptr) return {};
+  for (i32 i = 0; i < copy.count; ++i) {
+    copy.texts[i] = lasting_text(argv[i]);
+    if (copy.texts[i] == nullptr) return {};
+  }
+  return copy;
+}
+
+}  // namespace
+
+i32 VEM_CMACCP(const VEM_UC* const* argv) {
+  constexpr VEM_UC kCall[] = u"VEM_CMACCP";
+  cpic::keep_arguments(argv);
+  CpicTrcFromArgs();
+  cpic::set_trace_up(kCall);
+  TRACE(2, u"%s(..)\n", kCall);
+  return 0;
+}
+
+void CpicTrcFromArgs() {
+  if (trace_level_sought.exchange(true)) return;
+  if (const VEM_UC* level = CpicArgValue(u"CPIC_TRACE=", 0)) {
+    DpTrcSetLevel(cpic::decimal_value(level));
+  }
+}
+
+const VEM_UC* CpicArgValue(const VEM_UC* prefix, i32 index) {
+  const u16string_view key = prefix;
+  const LockGuard guard(lock);
+  for (i32 i = 1; i < kept->count; ++i) {
+    if (u16string_view(kept->texts[i]).starts_with(key)) return kept->texts[i] + key.size();
+  }
+  return index != 0 ? cpic::argument(index) : nullptr;
+}
+
+VEM_UC* CpicProgBaseName(VEM_UC* path) {
+  if (path == nullptr) return nullptr;
+  const u16string_view name = cpic::base_name(path);
+  VEM_UC* const start = path + (name.data() - path);
+  start[name.size()] = 0;
+  return start;
+}
+
+namespace cpic {
+
+void keep_arguments(const VEM_UC* const* argv) {
+  Arguments copy = copy_of(argv);
+  const LockGuard guard(lock);
+  *kept = std::move(copy);
+}
+
+i32 argument_count() {
+  const LockGuard guard(lock);
+  return kept->count;
+}
+
+const VEM_UC* argument(i32 index) {
+  const LockGuard guard(lock);
+  return index >= 0 && index < kept->count ? kept->texts[index] : nullptr;
+}
+
+u16string_view base_name(u16string_view path) {
+  path.remove_prefix(path.find_last_of(u">:/\\]") + 1);  // "not found" + 1 is 0
+  return path.substr(0, path.find_first_of(u".;"));
+}
+
+i32 decimal_value(const VEM_UC* text) {
+  constexpr i64 kLimit = std::numeric_limits<i32>::max();
+  while (*text == u' ' || *text == u'\t') ++text;
+  const bool negative = *text == u'-';
+  if (negative || *text == u'+') ++text;
+  i64 value = 0;
+  for (; *text >= u'0' && *text <= u'9'; ++text)
+    value = std::min(value * 10 + (*text - u'0'), kLimit);
+  return static_cast<i32>(negative ? -value : value);
+}
+
+}  // namespace cpic
