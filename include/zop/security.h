@@ -27,17 +27,6 @@ ZOP_API ZOP_RC ZopInstallExternalLogonHandlerU(ZOP_HANDLE connection, ZOP_ON_LOG
  * Answers     ZOP_OK, or ZOP_MEMORY_INSUFFICIENT and none is allowed. */
 ZOP_API ZOP_RC ZopAllowStartProgramU(const VEM_UC* list);
 
-/* ---- Passwords ------------------------------------------------------------------------------ */
-
-/* Is called during an open, in two ways:
- *   (NULL, buffer, bytes)  the system demands a new password: write it there and answer 0
- *   (not NULL, NULL, 0)    the change has failed */
-typedef int32_t (*ZOP_ON_PASSWORD)(void* failed, VEM_UC* new_password, uint32_t size_bytes);
-
-/* Sets that function for the whole process.
- * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER for NULL, and an earlier one stays. */
-ZOP_API ZOP_RC ZopRegisterPasswordChangerU(ZOP_ON_PASSWORD changer);
-
 /* ---- Protected connections ------------------------------------------------------------------ */
 
 /* Tells whether a connection is protected (*mode is 1) or not (0); the name under which the partner

@@ -186,9 +186,9 @@ ZOP_API ZOP_RC ZopGetTransIDU(ZOP_ON_TID on_confirm, VEM_UC tid[ZOP_TID_UNITS]);
 ZOP_API ZOP_RC ZopIndirectCallExExtU(ZOP_HANDLE connection, const ZOP_EXT_PARAMETERS* parameters,
                                      const VEM_UC* function, const VEM_UC* tid);
 
-/* Answers     ZOP_CALL_NOT_SUPPORTED, always. */
-ZOP_API __attribute__((deprecated("use ZopIndirectCallExU"))) ZOP_RC ZopIndirectCallU(void);
-ZOP_API __attribute__((deprecated("use ZopIndirectCallExExtU"))) ZOP_RC
+/* Answers     ZOP_CALL_NOT_SUPPORTED, always: use ZopIndirectCallExU. */
+ZOP_API ZOP_DEPRECATED ZOP_RC ZopIndirectCallU(void);
+ZOP_API ZOP_DEPRECATED ZOP_RC
 ZopIndirectCallExtU(ZOP_HANDLE connection, ...);
 
 #ifdef __cplusplus

@@ -12,6 +12,7 @@
 #endif
 
 #define ZOP_API __attribute__((visibility("default")))
+#define ZOP_DEPRECATED __attribute__((deprecated))
 #define ZOP_USE_RESULT __attribute__((warn_unused_result))
 
 typedef char16_t VEM_UC;         /* one UTF-16 unit */

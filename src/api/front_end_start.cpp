@@ -14,7 +14,7 @@
 #include "core/connection_options.h"
 #include "core/environment_cache.h"
 #include "core/shown_texts.h"
-#include "gateway/gateway_connection_driver.h"
+#include "gateway/driver_services.h"
 #include "platform/process.h"
 
 namespace {
@@ -80,7 +80,7 @@ std::u16string command_of_client(const ZopCntl& connection, TextView sent) {
   VEM_UC address[16] = {};
   if (connection.load_balanced && connection.type == kTypeGateway) {
     ZOP_TRACE(connection, u"\n  >>> Use IP adress instead of hostname ...\n");
-    ADDRTEXT;
+    zop_cpix_addr_text(&connection.driver, address);
   } else {
     ZOP_TRACE(connection, u"\n  >>> Use host name ...\n");
   }

@@ -120,9 +120,9 @@ void write_check_log(const VEM_UC* tid, TidVerdict verdict, u32 lines) {
   std::FILE* const file = fopenU(path, u"a");
   if (file == nullptr) return;
   const std::time_t now = platform::wall_clock_seconds();
-  char time[26] = {};
-  ctime_r(&now, time);
-  fprintfU16(file, u"%.24S  TID=%s  TID_CHECK_RC=%d  Fill(DATA)=%u\n", time, tid, i32{verdict},
+  VEM_UC time[26] = {};
+  ThrCtime(&now, time);
+  fprintfU16(file, u"%.24s  TID=%s  TID_CHECK_RC=%d  Fill(DATA)=%u\n", time, tid, i32{verdict},
              lines);
   std::fclose(file);
 }
