@@ -100,7 +100,8 @@ bool append_function(ITAB_H table, const InstalledFunction& function) {
   return append_text(table, name) && append_text(table, u"") &&
          append_wrapped(table, text.empty() ? u"  documentation not availabale" : text) &&
          (name != ZOP_ANY_FUNCTION ||
-          append_text(table, u" SYSTEM MESSAGE:  This function is reserved for the ZOP-library!")) &&
+          append_text(table,
+                      u" SYSTEM MESSAGE:  This function is reserved for the ZOP-library!")) &&
          append_text(table, u"") && append_text(table, u"");
 }
 

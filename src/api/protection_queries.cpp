@@ -1,4 +1,5 @@
-// What a program may ask about a protected connection (zop/security.h). The gateway's layer answers.
+// What a program may ask about a protected connection (zop/security.h). The gateway's layer
+// answers.
 
 #include "api/connection_attributes.h"
 #include "core/call_trace.h"
@@ -38,7 +39,8 @@ ZOP_RC ZopQapPartnerNameU(ZOP_HANDLE handle, VEM_UC* name, uint32_t name_units) 
   ZOP_TRACE(handle, u"\n>>> ZopQapPartnerName [%u] maxlen (%d)  ...\n", handle, name_units);
   return ask(handle, u"ZopQapPartnerName", name != nullptr, [&](const ZopCntl& outer) {
     const i32 rc = zop_cpix_qap_partner_name(outer.handle, name, as_size(name_units));
-    if (rc) ZOP_TRACE(handle, u"\n >>> ox_zopqap_name failed (%d) for handle [%u] <<<\n", rc, handle);
+    if (rc)
+      ZOP_TRACE(handle, u"\n >>> ox_zopqap_name failed (%d) for handle [%u] <<<\n", rc, handle);
     return rc;
   });
 }
@@ -48,7 +50,8 @@ ZOP_RC ZopQapPartnerAclKeyU(ZOP_HANDLE handle, uint8_t* key, uint32_t room_bytes
   ZOP_TRACE(handle, u"\n>>> ZopQapPartnerAclKey [%u] maxlen (%d) ...\n", handle, room_bytes);
   return ask(handle, u"ZopQapPartnerAclKey", key && key_bytes, [&](const ZopCntl& outer) {
     const i32 rc = zop_cpix_qap_partner_aclkey(outer.handle, key, as_size(room_bytes), key_bytes);
-    if (rc) ZOP_TRACE(handle, u"\n >>> ox_zopqap_key failed (%d) for handle [%u] <<<\n", rc, handle);
+    if (rc)
+      ZOP_TRACE(handle, u"\n >>> ox_zopqap_key failed (%d) for handle [%u] <<<\n", rc, handle);
     return rc;
   });
 }

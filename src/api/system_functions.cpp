@@ -20,12 +20,11 @@ constexpr VEM_UC kConfirmText[] =
     u"IMPORTING\n"
     u"  CALLID(64)\n";
 
-constexpr LibraryFunction kStartGui = {
-    kStartGuiFunction, ZopStartGui,
-    u"starts DIRODI on FrontEnd system for working \n"
-    u"with Function Module needed Input/Output on DIRODI \n\n"
-    u"IMPORTING\n"
-    u"  STGUICMD(255)\n"};
+constexpr LibraryFunction kStartGui = {kStartGuiFunction, ZopStartGui,
+                                       u"starts DIRODI on FrontEnd system for working \n"
+                                       u"with Function Module needed Input/Output on DIRODI \n\n"
+                                       u"IMPORTING\n"
+                                       u"  STGUICMD(255)\n"};
 
 constexpr LibraryFunction kSystemFunctions[] = {
     {u"SYSTEM_CREATE_INSTANCE", zop_create_instance_handler,
@@ -115,11 +114,10 @@ ZOP_RC zop_create_instance_handler(ZOP_HANDLE handle) {
     set_text(message, u"Remote objects are not available");
   }
   i32 result = created ? 0 : 4;
-  const ZOP_PARAMETER exporting[] = {
-      ZOP_PARAM(u"SUBRC", ZOPTYPE_INT, result),
-      created ? ZOP_PARAMETER ZOP_PARAM(u"OBJECT", type, object)
-              : text_parameter(u"MESSAGE", text_of(message)),
-      {}};
+  const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUBRC", ZOPTYPE_INT, result),
+                                     created ? ZOP_PARAMETER ZOP_PARAM(u"OBJECT", type, object)
+                                             : text_parameter(u"MESSAGE", text_of(message)),
+                                     {}};
   return ZopSendDataU(handle, exporting, nullptr);
 }
 

@@ -53,9 +53,9 @@ OwnedTable table_with(const UnitStateLine& line) {
 ZOP_RC ship(ZOP_HANDLE handle, const VEM_UC* tid, ITAB_H state, ITAB_H data) {
   const ConnectionRef connection = zop_connection_ref(handle);
   if (zop_put_azopmode(handle, kIdSignOnMode2) != 0) return ZOP_FAILURE;
-  ZOP_TABLE tables[] = {
-      ZOP_TABLE_PARAM(u"STATE", ZOPTYPE_CHAR, sizeof(UnitStateLine), state),
-      ZOP_TABLE_PARAM(u"DATA", zop_system_types.unit_data, kUnitDataWidth, data), {}};
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"STATE", ZOPTYPE_CHAR, sizeof(UnitStateLine), state),
+                        ZOP_TABLE_PARAM(u"DATA", zop_system_types.unit_data, kUnitDataWidth, data),
+                        {}};
   const ZOP_RC rc = zop_logged_step(kTlogShip, tid, [&] {
     return zop_call_partner(handle, u"AZOP_DEST_SHIP", nullptr, nullptr, tables);
   });

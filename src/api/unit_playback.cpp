@@ -300,9 +300,9 @@ ZOP_RC zop_dest_ship_handler(ZOP_HANDLE handle) {
   const ITAB_H data = tables.entries[0].ithandle;
   const ITAB_H state = tables.entries[1].ithandle;
   const u32 flags = state != nullptr ? ZOP_PLAYBACK_WITH_STATE | ZOP_PLAYBACK_CHECK_TID : 0;
-  const ZOP_RC rc = zop_playback_luw(data, sizeof(UnitDataPrefix), handle, flags, state, nullptr,
-                                     comment, kCommentUnits,
-                                     WatchedConnection(*connection.get()).context());
+  const ZOP_RC rc =
+      zop_playback_luw(data, sizeof(UnitDataPrefix), handle, flags, state, nullptr, comment,
+                       kCommentUnits, WatchedConnection(*connection.get()).context());
   if (connection.get() == nullptr) return rc == ZOP_OK ? ZOP_INVALID_HANDLE : ZOP_CLOSED;
   if (rc != ZOP_OK) {
     zopAbort_ex(handle, zop_get_message(), kModule, __LINE__);
