@@ -8,8 +8,7 @@
 enum { kSharedMemory = 16, kVersionMismatch = 12 };
 
 struct Driver {
-  int (*open)(void);
-  void* other_operations[14];
+  int (*operations[16])(void);
   uint32_t buffer_size;
 };
 
@@ -17,7 +16,7 @@ EXPORTED uint64_t seen_words[8];
 EXPORTED char seen_profile[600];
 EXPORTED int registrations, unregistrations;
 
-static int open_connection(void) { return 0; }
+static int succeed(void) { return 0; }
 
 EXPORTED int ZopRegisterSharedMemory(const uint64_t* words) {
   ++registrations;
@@ -29,7 +28,8 @@ EXPORTED int ZopRegisterSharedMemory(const uint64_t* words) {
     ((void (*)(const char*))words[3])("100%s k\xC3\xA4putt");
     return 1;
   }
-  static const struct Driver driver = {.open = open_connection, .buffer_size = 4000};
+  struct Driver driver = {.buffer_size = 4000};
+  for (int i = 0; i < 16; ++i) driver.operations[i] = succeed;
   ((uint32_t(*)(uint32_t, const struct Driver*))words[2])(kSharedMemory, &driver);
   return 0;
 }
