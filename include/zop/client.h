@@ -51,6 +51,7 @@ extern "C" {
  *             GETSSO2=1        ask for a logon ticket (logon.h)
  *             WAN_CONN=1       the line is slow
  *             IDLE_TIMEOUT=    in seconds
+ *             With DEST, trace and protection are those of the ini file, whatever is said here.
  *             And a record for the reason of a failure, or NULL.
  * Answers     the connection, or 0. The error's group tells a fault of the string
  *             (ZOP_ERROR_PROGRAM) from one of the way (ZOP_ERROR_COMMUNICATION) or of the logon.
