@@ -283,6 +283,8 @@ void set_buffer_state(const VEM_UC* caller, CpicConv* conv, u32 state) {
 EntryWatch::EntryWatch(const CpicConv* conv)
     : index_(index_of(conv)), resets_(label_at(index_).resets) {}
 
-bool EntryWatch::released() const { return label_at(index_).resets != resets_; }
+bool EntryWatch::released() const {
+  return index_ >= conversation_count() || label_at(index_).resets != resets_;
+}
 
 }  // namespace cpic

@@ -179,7 +179,7 @@ void free_conversation_table();  // only when no other thread can call
 
 void set_buffer_state(const VEM_UC* caller, CpicConv* conv, u32 state);  // and traces it
 
-// Tells whether a step that may end a conversation has done so.
+// Tells any thread whether the conversation that the entry held has ended since.
 class EntryWatch {
  public:
   explicit EntryWatch(const CpicConv* conv);

@@ -146,6 +146,7 @@ void hide_secret_containers(std::span<u8> data) {
     const std::size_t end = at + kHead + get16(&data[at + 2]);
     if (end + 2 <= data.size() && get16(&data[end]) != id) continue;
     std::fill(data.data() + at + kHead, data.data() + std::min(end, data.size()), '*');
+    at = end + 1;
   }
 }
 
