@@ -6,6 +6,7 @@
 #include "call/call_hooks.h"
 #include "call/connect_header_writer.h"
 #include "call/parameter_writer.h"
+#include "call/plain_parameters.h"
 #include "call/served_tables.h"
 #include "call/small_containers.h"
 #include "call/table_deltas.h"
@@ -204,7 +205,9 @@ IoCode zop_send_param_list(ZopCallCtx* context, const ZOP_PARAMETER* first,
                            const ZOP_PARAMETER* second, const ZOP_TABLE* tables) {
   if (context->is_silent()) return ZOPIO_OK;
   for (const ZOP_PARAMETER* parameter : {first, second}) {
-    for (; parameter && parameter->name && parameter->addr; ++parameter) {
+    for (; parameter != nullptr; ++parameter) {
+      parameter = put_plain_parameters(*context, parameter);
+      if (!parameter->name || !parameter->addr) break;
       if (const IoCode failure = put_parameter(context, *parameter)) return failure;
     }
   }
