@@ -73,7 +73,8 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
 /* Receives the values and tables of the call whose name has been read.
  * Takes       the places of the values; one that the call lacks keeps its content. For each table
  *             that the call brings, the library makes one and stores it in ithandle; of the others
- *             ithandle becomes 0.
+ *             ithandle becomes 0. Its lines have at least the length leng, or that of the installed
+ *             structure, and may be longer.
  * Answers     ZOP_OK
  *             ZOP_INVALID_PARAMETER  a length does not fit its type, and nothing was read; or a
  *                                    received value does not fit its place

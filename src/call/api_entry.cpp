@@ -54,7 +54,11 @@ ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlag
     zop_error_printf(handle, u"ZopHealthCheck failed. Some memory areas are no more valid\n");
     return ZOP_MEMORY_INSUFFICIENT;
   }
-  if (*traced) zop_trace_printf(u"\n>>> %s [%u] ...\n", api_name, handle);
+  if (*traced && (flags & kTraceNameOnly) != 0) {
+    zop_trace_printf(u"\n>>> %s ...\n", api_name);
+  } else if (*traced) {
+    zop_trace_printf(u"\n>>> %s [%u] ...\n", api_name, handle);
+  }
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
 
   ZopCntl* const found = zop_get_cntl(handle);

@@ -13,7 +13,8 @@
 
 enum EntryFlags : u32 {
   kAcceptBroken = 0,
-  kRefuseBroken = 1,  // a connection that is broken or closed gives ZOP_CLOSED
+  kRefuseBroken = 1,   // a connection that is broken or closed gives ZOP_CLOSED
+  kTraceNameOnly = 2,  // the entry is traced without its handle
 };
 
 // Whether the calling thread may work on the connection: ZOP_OK, ZOP_NOT_INITIALIZED,

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr u32 kBlobClass = 9;
-
 void check_class(const ZOP_BLOB* blob) {
   if (blob->kind != kBlobClass) OX_RAISE_AS(u"resizeBlob", u"CALL_FUNCTION_BLOB_CLASS", blob->kind);
 }

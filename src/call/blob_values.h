@@ -5,6 +5,8 @@
 #include "platform/types.h"
 #include "zop/types.h"
 
+constexpr u32 kBlobClass = 9;  // ZOP_BLOB::kind
+
 // A runtime error for a record that is no blob of characters or bytes.
 void check_blob(const ZOP_BLOB* blob);
 

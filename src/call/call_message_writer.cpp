@@ -6,7 +6,9 @@
 #include "call/call_hooks.h"
 #include "call/connect_header_writer.h"
 #include "call/parameter_writer.h"
+#include "call/plain_parameters.h"
 #include "call/served_tables.h"
+#include "call/small_containers.h"
 #include "call/table_deltas.h"
 #include "call/table_writer.h"
 #include "call/travelling_ids.h"
@@ -24,10 +26,6 @@ namespace {
 constexpr TextView kObjectFunction = u"SYSTEM_INVOKE";
 constexpr TextView kOwnProgram = u"(extern)";
 constexpr u8 kXmlCallBit = 0x1;  // of ZopCntl::xml_options
-
-u32 units_in(TextView text) { return static_cast<u32>(text.size()); }
-
-IoCode put_empty(ZOP_HANDLE handle, u16 id) { return ox_zopput(handle, id, "", 0); }
 
 IoCode no_connection(ZOP_HANDLE handle, const VEM_UC* function) {
   ZOP_TRACE(handle, u"ZOP Error> %s [%u] handle not refernced\n", function, handle);
@@ -59,7 +57,7 @@ IoCode put_call_head(const ZopCallCtx& context, ZopCntl& connection, TextView fu
   if (context.flags & kCallXml) connection.xml_options |= kXmlCallBit;
   if (const IoCode failure =
           context.flags & kCallXml
-              ? ox_zopput(handle, kIdXmlOptions, &connection.xml_options, 1)
+              ? put_byte(handle, kIdXmlOptions, connection.xml_options)
               : zop_put_function_name(handle, function.data(), units_in(function))) {
     return failure;
   }
@@ -85,8 +83,7 @@ IoCode put_member(const ZopCallCtx& context, TextView name, u32 id) {
           ox_zopput(handle, kIdCallFlags, &context.flags, sizeof context.flags)) {
     return failure;
   }
-  return ox_zopput(handle, member_container(context.flags), name.data(),
-                   units_in(name) * sizeof(VEM_UC));
+  return ox_zopput(handle, member_container(context.flags), name.data(), bytes_in(name));
 }
 
 IoCode put_uuid(const ZopCntl& connection, const VEM_UC* function) {
@@ -208,7 +205,9 @@ IoCode zop_send_param_list(ZopCallCtx* context, const ZOP_PARAMETER* first,
                            const ZOP_PARAMETER* second, const ZOP_TABLE* tables) {
   if (context->is_silent()) return ZOPIO_OK;
   for (const ZOP_PARAMETER* parameter : {first, second}) {
-    for (; parameter && parameter->name && parameter->addr; ++parameter) {
+    for (; parameter != nullptr; ++parameter) {
+      parameter = put_plain_parameters(*context, parameter);
+      if (!parameter->name || !parameter->addr) break;
       if (const IoCode failure = put_parameter(context, *parameter)) return failure;
     }
   }
@@ -244,11 +243,7 @@ IoCode ZopBackEnd(ZopCallCtx* context) {
 }
 
 IoCode zop_put_function_name(ZOP_HANDLE handle, const VEM_UC* name, u32 length) {
-  const TextView release =
-      without_trailing_blanks({ox_GetSysFormat() + kInfoRelease.offset, kInfoRelease.length});
-  if (const IoCode failure = ox_zopput_string(handle, kIdCallRelease, release.data(),
-                                              units_in(release) * sizeof(VEM_UC))) {
-    return failure;
-  }
-  return ox_zopput_string(handle, kIdFunctionName, name, length * sizeof(VEM_UC));
+  const VEM_UC* const release = ox_GetSysFormat() + kInfoRelease.offset;
+  const IoCode result = put_field(handle, kIdCallRelease, release, kInfoRelease.length, false);
+  return result == ZOPIO_OK ? put_text(handle, kIdFunctionName, {name, length}) : result;
 }

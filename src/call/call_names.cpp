@@ -94,9 +94,9 @@ ZOP_RC wait_for_call(const ZopCntl& connection, Serving serving) {
   }
 }
 
-ZOP_RC get_name(const VEM_UC* api_name, ZOP_HANDLE handle, VEM_UC* name, u32 units,
-                Serving serving) {
-  const ApiEntry entry(handle, api_name, kAcceptBroken, kNormalAfterWaiting);
+ZOP_RC get_name(const VEM_UC* api_name, ZOP_HANDLE handle, VEM_UC* name, u32 units, Serving serving,
+                EntryFlags flags = kAcceptBroken) {
+  const ApiEntry entry(handle, api_name, flags, kNormalAfterWaiting);
   if (entry.refusal) return entry.answer(entry.refusal);
   if (name == nullptr || units == 0) return entry.answer(ZOP_INVALID_PARAMETER);
   ZOP_RC rc = wait_for_call(*entry.connection, serving);
@@ -164,9 +164,11 @@ ZOP_RC ZopGetNameExU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]) {
 }
 
 ZOP_RC ZopGetLongNameU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units) {
-  return get_name(u"ZopGetLongName", connection, name, name_units, Serving::kUntilTheProgramsCall);
+  return get_name(u"ZopGetLongName", connection, name, name_units, Serving::kUntilTheProgramsCall,
+                  kTraceNameOnly);
 }
 
 ZOP_RC ZopGetLongNameExU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units) {
-  return get_name(u"ZopGetLongNameEx", connection, name, name_units, Serving::kOneCall);
+  return get_name(u"ZopGetLongNameEx", connection, name, name_units, Serving::kOneCall,
+                  kTraceNameOnly);
 }

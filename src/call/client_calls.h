@@ -10,6 +10,11 @@
 IoCode zop_call_body(ZOP_HANDLE handle, const VEM_UC* function, u32 function_length,
                      const ZOP_PARAMETER* first, const ZOP_PARAMETER* second,
                      const ZOP_TABLE* tables, CallKind kind);
+inline IoCode zop_call_body(ZOP_HANDLE handle, const VEM_UC* function, u32 function_length,
+                            const ZOP_PARAMETER* importing, const ZOP_TABLE* tables) {
+  return zop_call_body(handle, function, function_length, importing, nullptr, tables,
+                       kCallOrdinary);
+}
 
 // One receive into the caller's places. With a place for it the exception is taken, and *exception
 // set after RCV_EXCEPTION, RCV_SYSTEM_FAILURE, RCV_CLOSED and RCV_CONVERSION.

@@ -4,6 +4,7 @@
 
 #include "call/big_endian_numbers.h"
 #include "call/call_hooks.h"
+#include "call/small_containers.h"
 #include "call/travelling_ids.h"
 #include "core/call_statistics.h"
 #include "core/connection_lifecycle.h"
@@ -22,14 +23,8 @@ constexpr u8 kTwoByteForm = 5;
 constexpr u32 kControlHeaderWritten = 3;  // for the driver of a front end
 constexpr u32 kSignOnMode2 = 2;
 
-u32 units_in(TextView text) { return static_cast<u32>(text.size()); }
-
-IoCode put_text(ZOP_HANDLE handle, u16 id, TextView text) {
-  return ox_zopput_string(handle, id, text.data(), units_in(text) * sizeof(VEM_UC));
-}
-IoCode put_byte(ZOP_HANDLE handle, u16 id, u8 value) { return ox_zopput(handle, id, &value, 1); }
 IoCode put_empty_if(bool wanted, ZOP_HANDLE handle, u16 id) {
-  return wanted ? ox_zopput(handle, id, "", 0) : ZOPIO_OK;
+  return wanted ? put_empty(handle, id) : ZOPIO_OK;
 }
 
 TextView field_of(const VEM_UC* record, SystemInfoField field) {
@@ -113,10 +108,11 @@ IoCode put_user(const ZopCntl& connection) {
 IoCode put_password(const ZopCntl& connection) {
   const TextView password = text_of(connection.logon.password);
   if (!connection.partner.is_application_server || password.empty()) return ZOPIO_OK;
-  if (!connection.logon.scramble_password)
+  if (!connection.logon.scramble_password) {
     return put_text(connection.handle, kIdPassword, password);
+  }
   return ox_zopscrput_string(connection.handle, kIdScrambledPassword, password.data(),
-                             units_in(password) * sizeof(VEM_UC));
+                             bytes_in(password));
 }
 
 IoCode put_external_identity(ZopCntl& connection) {
@@ -261,6 +257,10 @@ IoCode send_zopuuid(ZOP_HANDLE handle) {
   ZOP_TRACE(handle, u"UUID: send_zopuuid %s\n",
             zop_format_uuid(connection->uuid, text, connection));
   return ox_zopput(handle, kIdUuid, connection->uuid.data(), sizeof connection->uuid);
+}
+
+IoCode zop_put_front_end_code_page(ZOP_HANDLE handle, const CodePage& page) {
+  return put_text(handle, kIdFrontEndCodePage, {page.data(), page.size()});
 }
 
 IoCode zop_connect_signon(ZOP_HANDLE handle, u32 mode) {

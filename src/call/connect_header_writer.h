@@ -18,6 +18,9 @@ IoCode zop_put_connect_data(ZOP_HANDLE handle);
 IoCode send_zopuuid(ZOP_HANDLE handle);
 
 bool zop_sends_uuid(const ZopCntl& connection);
+// For a program that shows screens; no header has it.
+IoCode zop_put_front_end_code_page(ZOP_HANDLE handle, const CodePage& page);
+
 // A slow line, or a front end.
 bool zop_is_wide_area(const ZopCntl& connection);
 

@@ -72,7 +72,7 @@ IoCode put_notice(const ZopCntl& connection, const DeltaLogEntry& entry) {
   return delta_put_be32(connection.handle, confirms ? kIdDeltaConfirm : kIdDeltaWithdraw, entry.id);
 }
 
-IoCode put_rebuild(const DeltaRegistry& registry, const Due& due) {
+IoCode delta_put_register(const DeltaRegistry& registry, const Due& due) {
   const auto& [entry, head] = due;
   const ZOP_HANDLE handle = registry.connection.handle;
   TABH* table = table_of(head);
@@ -86,7 +86,7 @@ IoCode put_rebuild(const DeltaRegistry& registry, const Due& due) {
                               delta_real_length(handle, entry.id, head));
 }
 
-IoCode put_change(const DeltaRegistry& registry, const Due& due) {
+IoCode delta_put_operations(const DeltaRegistry& registry, const Due& due) {
   const auto& [entry, head] = due;
   const ZopCntl& connection = registry.connection;
   const ZOP_HANDLE handle = connection.handle;
@@ -118,8 +118,8 @@ IoCode put_change(const DeltaRegistry& registry, const Due& due) {
 
 IoCode put_due(const DeltaRegistry& registry, const Due& due) {
   if (due.head) {
-    return due.entry.operation == kDeltaRebuild ? put_rebuild(registry, due)
-                                                : put_change(registry, due);
+    return due.entry.operation == kDeltaRebuild ? delta_put_register(registry, due)
+                                                : delta_put_operations(registry, due);
   }
   trace_step(registry, kDeltaSent, due.entry.id, &due.entry);
   return put_notice(registry.connection, due.entry);

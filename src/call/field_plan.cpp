@@ -12,8 +12,7 @@ constexpr u64 kLongestDescribed = 0x7FFFFFF8;  // leaves room to align a length 
 
 }  // namespace
 
-// ---- A structure as a partner describes it
-// -------------------------------------------------------
+// ---- A structure as a partner describes it ------------------------------------------------------
 
 GetCode zop_check_description(ZOP_HANDLE handle, std::span<const u8> description) {
   DescribedFields fields(description, 1);  // a narrow partner's fields grow here
@@ -97,8 +96,7 @@ u64 DescribedFields::own_padding(u64 length) {
   return length;
 }
 
-// ---- Plans
-// ---------------------------------------------------------------------------------------
+// ---- Plans --------------------------------------------------------------------------------------
 
 FieldPlan::FieldPlan(ZOP_TYPEHANDLE type, u32 length) : kind_(kDescribedByHandle) {
   plan_type(type, length);

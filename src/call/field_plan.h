@@ -8,8 +8,7 @@
 #include "call/structure_descriptors.h"
 #include "core/result_codes.h"
 
-// ---- A structure as a partner describes it
-// -------------------------------------------------------
+// ---- A structure as a partner describes it ------------------------------------------------------
 constexpr u32 kMostDescribedFields = 10000;
 
 // For a description that has just arrived: a partner_fault unless its varints lie within its bytes,
@@ -45,8 +44,7 @@ class DescribedFields {
   u32 alignment_[2] = {1, 1};
 };
 
-// ---- Plans
-// ---------------------------------------------------------------------------------------
+// ---- Plans --------------------------------------------------------------------------------------
 class FieldPlan {
  public:
   FieldPlan() = default;  // of nothing

@@ -21,8 +21,7 @@ u8 nibble_at(std::span<const u8> packed, u64 place) {
   return packed[packed.size() - 1 - place / 2] >> place % 2 * 4 & 0xF;
 }
 
-// ---- From text
-// -----------------------------------------------------------------------------------
+// ---- From text ----------------------------------------------------------------------------------
 
 bool is_digit(VEM_UC unit) { return unit >= u'0' && unit <= u'9'; }
 
@@ -76,8 +75,7 @@ bool store_digits(std::span<u8> packed, std::u16string_view text, i64 place) {
   return store(carry);
 }
 
-// ---- To text
-// -------------------------------------------------------------------------------------
+// ---- To text ------------------------------------------------------------------------------------
 
 // The amount of a number. Digits are counted from the right, from 0.
 class Amount {

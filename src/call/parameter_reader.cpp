@@ -1,6 +1,7 @@
 #include "call/parameter_reader.h"
 
 #include <cstdlib>
+#include <cstring>
 
 #include "call/blob_values.h"
 #include "call/call_hooks.h"
@@ -192,12 +193,33 @@ GetCode read_blob(ZopCntl& connection, ZOP_BLOB* blob, u32 length, bool scramble
   return conversion;
 }
 
+// A Unicode program that still speaks a narrow code page, as it does until both have agreed on
+// Unicode, writes its wide texts in that page too. A narrow program sends their 16-bit units.
+bool is_narrowed_wide_text(const PartnerFormat& format, u32 type) {
+  return (type == ZOPTYPE_WIDE_2 || type == ZOPTYPE_WSTRING) &&
+         format.char_size != sizeof(VEM_UC) && format.first_char_size == sizeof(VEM_UC);
+}
+
+GetCode read_narrowed_wide_text(ZopReadSource* source, const ZopValueInfo& value, u32 length,
+                                ReadMode mode) {
+  ZopValueInfo text;
+  zop_valinfo_init(&text, value.address, value.capacity, ZOPTYPE_CHAR);
+  if (const GetCode failure = zop_getdata(source, &text, length, mode)) return failure;
+  if (value.type == ZOPTYPE_WSTRING && value.address) {
+    std::memset(static_cast<u8*>(value.address) + text.received, 0, text.capacity - text.received);
+  }
+  return ZOPGET_OK;
+}
+
 GetCode read_value(ZopCntl& connection, const ZopRecvDesc& descriptor, ZopValueInfo& value,
                    u32 length, bool scrambled) {
   if (!value.address || !holds_address(value.type)) [[likely]] {
     if (value.type == ZOPTYPE_CHAR) value.no_convert = connection.conversion.off;
     ZopReadSource source = {connection.handle};
-    return zop_getdata(&source, &value, length, scrambled ? kReadScrambled : kReadPlain);
+    const ReadMode mode = scrambled ? kReadScrambled : kReadPlain;
+    return is_narrowed_wide_text(connection.format, value.type)
+               ? read_narrowed_wide_text(&source, value, length, mode)
+               : zop_getdata(&source, &value, length, mode);
   }
   switch (value.type) {
     case ZOPTYPE_STRING:

@@ -1,12 +1,9 @@
-// Arrays of parameters that a program builds while it runs (zop/parameters.h).
+#include "call/parameter_spaces.h"
 
 #include <algorithm>
 #include <cstring>
 #include <memory>
 #include <new>
-
-#include "platform/types.h"
-#include "zop/parameters.h"
 
 namespace {
 
@@ -104,12 +101,19 @@ ZOP_RC ZopFreeParamSpaceU(ZOP_PARAM_SPACE* space) {
   return ZOP_OK;
 }
 
+ZOP_RC zop_add_export_param(ZOP_PARAM_SPACE* space, u32 index, const ZOP_PARAMETER& parameter,
+                            bool copy_value) {
+  auto* const array = array_with(space, &Space::sent, index);
+  if (array == nullptr) return ZOP_FAILURE;
+  return copy_value ? store_with_value(*array, index, parameter, parameter.addr)
+                    : array->store(index, parameter);
+}
+
 ZOP_RC ZopAddExportParamU(ZOP_PARAM_SPACE* space, uint32_t index, const VEM_UC* name,
                           uint32_t name_units, ZOP_TYPEHANDLE type, uint32_t value_bytes,
                           const void* value) {
-  auto* const array = array_with(space, &Space::sent, index);
-  if (array == nullptr) return ZOP_FAILURE;
-  return store_with_value(*array, index, {name, name_units, type, value_bytes}, value);
+  const ZOP_PARAMETER parameter = {name, name_units, type, value_bytes, const_cast<void*>(value)};
+  return zop_add_export_param(space, index, parameter, true);
 }
 
 ZOP_RC ZopAddImportParamU(ZOP_PARAM_SPACE* space, uint32_t index, const VEM_UC* name,

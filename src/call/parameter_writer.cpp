@@ -3,7 +3,9 @@
 #include <cstring>
 
 #include "call/big_endian_numbers.h"
+#include "call/blob_values.h"
 #include "call/call_hooks.h"
+#include "call/small_containers.h"
 #include "call/structure_conversion.h"
 #include "call/structure_types.h"
 #include "call/table_delta_trace.h"
@@ -16,9 +18,6 @@
 namespace {
 
 constexpr u32 kShownNameBuffer = 128;
-constexpr u32 kBlobKind = 9;
-
-u32 bytes_in(TextView text) { return static_cast<u32>(text.size() * sizeof(VEM_UC)); }
 
 ShownName shown_name(const VEM_UC* name, const VEM_UC* name_buffer, u32 name_length, i32 index2) {
   ShownName shown = {};
@@ -61,11 +60,7 @@ IoCode refuse(const ZopCntl& connection, const Parameter& parameter) {
 
 // A length without bytes counts for nothing.
 IoCode put_bytes(ZOP_HANDLE handle, const void* bytes, u32 length) {
-  return bytes ? ox_zopput(handle, kIdValue, bytes, length) : ox_zopput(handle, kIdValue, "", 0);
-}
-
-IoCode put_text(ZOP_HANDLE handle, TextView text) {
-  return ox_zopput_scalar(handle, kIdValue, text.data(), bytes_in(text));
+  return bytes ? ox_zopput(handle, kIdValue, bytes, length) : put_empty(handle, kIdValue);
 }
 
 IoCode put_string(ZOP_HANDLE handle, const char* string) {
@@ -76,7 +71,7 @@ IoCode put_string(ZOP_HANDLE handle, const char* string) {
 
 IoCode put_blob(const ZopCntl& connection, const Parameter& parameter) {
   const auto& blob = *static_cast<const ZOP_BLOB*>(parameter.value);
-  if ((blob.kind != 0 && blob.kind != kBlobKind) ||
+  if ((blob.kind != 0 && blob.kind != kBlobClass) ||
       (blob.subkind != ZOPTYPE_CHAR && blob.subkind != ZOPTYPE_BYTE)) {
     return refuse(connection, parameter);
   }
@@ -143,9 +138,9 @@ IoCode put_value(const ZopCntl& connection, const Parameter& parameter) {
     case ZOPTYPE_INT1:
       return put_bytes(handle, value, parameter.length);
     case ZOPTYPE_WIDE_2:
-      return put_text(handle, without_trailing_blanks({units, unit_count}));
+      return put_scalar_text(handle, kIdValue, without_trailing_blanks({units, unit_count}));
     case ZOPTYPE_WSTRING:
-      return put_text(handle, text_within(units, unit_count));
+      return put_scalar_text(handle, kIdValue, text_within(units, unit_count));
     case ZOPTYPE_OXIL4OBJECT:
     case ZOPTYPE_IUNKNOWN:
     case ZOPTYPE_CORBA_OBJECT:
@@ -245,7 +240,7 @@ IoCode zop_put_param_name(ZOP_HANDLE handle, bool is_table, const VEM_UC* name,
   }
   const TextView text(name, name ? name_length : 0);
   delta_trace_at(*connection, 1, kDeltaSendName, 0, text);
-  return ox_zopput_string(handle, is_table ? kIdTableName : kIdParameterName, name, bytes_in(text));
+  return put_text(handle, is_table ? kIdTableName : kIdParameterName, text);
 }
 
 void zop_blame_parameter(const VEM_UC* name, const VEM_UC* name_buffer, u32 name_length,

@@ -154,7 +154,12 @@ void zop_take_partner_release(ZopCntl* connection) {
   PartnerFormat& format = connection->format;
   if (!std::exchange(format.unicode_header_pending, false)) return;
   format.code_page = format.header_code_page = code_page_at(format.unicode_header.data());
-  format.char_size = format.unicode_header[kCharSizeAt];
+  // The partner may not have taken this side's Unicode header, as after an exception or a call that
+  // it did not read. Then only a new protocol header tells it that the characters have changed.
+  const u8 char_size = format.unicode_header[kCharSizeAt];
+  if (std::exchange(format.char_size, char_size) != char_size) {
+    connection->state.message_started = false;
+  }
   // No further header need come, and texts would be converted from a code page into itself.
   if (format.header_code_page == connection->own_code_page) {
     format.code_page_differs = false;

@@ -7,13 +7,12 @@
 //   ox_zopget(handle, kPhaseCallHead, &descriptor);
 #pragma once
 
-#include <memory>
 #include <span>
 
 #include "call/delta_records.h"
+#include "call/owned_table.h"
 #include "call/value_info.h"
 #include "core/receive_handlers.h"
-#include "zop/tables.h"
 
 // Says where the parameter or table in descriptor->name goes: it fills the cleared value and
 // answers 0, or answers anything else for one that is not wanted. For a table, value->kind is
@@ -46,11 +45,6 @@ enum DeltaMode : u32 {
   kLinkOnly = 1,  // none come: this side has a copy already
   kRebuild = 2,   // they replace that copy
 };
-
-struct DeleteTable {
-  void operator()(ITAB_H table) const { ItDeleteU(table); }
-};
-using OwnedTable = std::unique_ptr<TABH, DeleteTable>;
 
 // The texts have no terminator and hold anything behind their lengths, which count units.
 struct ZopRecvDesc {

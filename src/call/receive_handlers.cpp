@@ -4,6 +4,7 @@
 #include "call/line_reader.h"
 #include "call/parameter_reader.h"
 #include "call/partner_format_reader.h"
+#include "call/plain_parameters.h"
 #include "call/receive_reply.h"
 #include "call/table_reader.h"
 #include "core/container_ids.h"
@@ -66,6 +67,7 @@ void zop_install_receive_handlers() {
   handlers.idle_timeout = by_length<ox_zopidle_timeout>;
   handlers.issued_ticket = by_length<ox_zopReceiveSso2String>;
 
+  handlers.plain_parameters = take_plain_parameters;
   handlers.name = length_then_id<zop_read_param_name>;
   handlers.requested_parameter = with_descriptor<zop_read_requested_param>;
   handlers.parameter_type = length_then_id<zop_read_param_type>;

@@ -19,7 +19,7 @@ bool is_named(const Entry& entry, TextView name) {
            std::memcmp(entry.name, name.data(), name.size() * sizeof(VEM_UC)) == 0));
 }
 
-const ZOP_PARAMETER* find_parameter(const ZOP_PARAMETER* entry, TextView name) {
+const ZOP_PARAMETER* find_in(const ZOP_PARAMETER* entry, TextView name) {
   if (entry == nullptr) return nullptr;
   for (; entry->name != nullptr && entry->addr != nullptr; ++entry) {
     if (is_named(*entry, name)) return entry;
@@ -56,8 +56,7 @@ u32 take_table(ZopRecvDesc* descriptor, ZopValueInfo* value, ZOP_TABLE& entry, b
 
 u32 search_arrays(ZopRecvDesc* descriptor, ZopValueInfo* value, const ZopFindCtx& places) {
   const TextView name(descriptor->name, descriptor->name_length);
-  const ZOP_PARAMETER* parameter = find_parameter(places.first, name);
-  if (parameter == nullptr) parameter = find_parameter(places.second, name);
+  const ZOP_PARAMETER* const parameter = find_parameter(places, name);
   if (parameter != nullptr) return take_parameter(descriptor, value, *parameter);
   ZOP_TABLE* const table = find_table(places.tables, name);
   return table ? take_table(descriptor, value, *table, places.create_tables) : kNotWanted;
@@ -92,6 +91,11 @@ u32 ask_program(ZopRecvDesc* descriptor, ZopValueInfo* value, ZopFindCtx& places
 }
 
 }  // namespace
+
+const ZOP_PARAMETER* find_parameter(const ZopFindCtx& places, TextView name) {
+  const ZOP_PARAMETER* const parameter = find_in(places.first, name);
+  return parameter != nullptr ? parameter : find_in(places.second, name);
+}
 
 u32 zop_find_param(ZopRecvDesc* descriptor, ZopValueInfo* value, u32 kind) {
   ZopFindCtx& places = *static_cast<ZopFindCtx*>(descriptor->context);

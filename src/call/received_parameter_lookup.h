@@ -21,6 +21,9 @@ struct ZopFindCtx {
 
 inline bool zop_receive_is_dynamic(const ZopFindCtx* context) { return context->dynamic; }
 
+// The first entry of that name in the two arrays, or null.
+const ZOP_PARAMETER* find_parameter(const ZopFindCtx& places, TextView name);
+
 // A ZopFindCallback. Callers rely on: the search ends at a parameter without an address.
 u32 zop_find_param(ZopRecvDesc* descriptor, ZopValueInfo* value, u32 kind);
 

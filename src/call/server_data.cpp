@@ -5,6 +5,7 @@
 #include "call/call_names.h"
 #include "call/received_parameter_lookup.h"
 #include "call/served_tables.h"
+#include "call/small_containers.h"
 #include "call/table_deltas.h"
 #include "core/container_writer.h"
 #include "core/output_queue.h"
@@ -57,11 +58,10 @@ IoCode write_reply(ZOP_HANDLE handle, const ZOP_PARAMETER* exporting, const ZOP_
 
 IoCode write_exception(ZOP_HANDLE handle, TextView key, const ZOP_TABLE* tables) {
   ox_zopqueue(handle, kQueueSend);
-  if (const IoCode code = ox_zopput(handle, kIdReply, nullptr, 0)) return code;
+  if (const IoCode code = put_empty(handle, kIdReply)) return code;
   zop_hand_tables_on(tables);
   if (const IoCode code = ox_zopplog(handle)) return code;
-  const u32 bytes = static_cast<u32>(key.size() * sizeof(VEM_UC));
-  if (const IoCode code = ox_zopput_string(handle, kIdException, key.data(), bytes)) return code;
+  if (const IoCode code = put_text(handle, kIdException, key)) return code;
   return ox_zopput_end(handle);
 }
 

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "call/partner_fault.h"
+#include "call/partner_numbers.h"
 #include "call/type_codes.h"
-#include "core/float_formats.h"
 #include "core/text_conversion.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
@@ -15,8 +15,6 @@ namespace {
 using Source = std::span<const u8>;
 using Target = std::span<u8>;
 
-constexpr u8 kLittleEndian = 1;
-constexpr u8 kIeeeFloats = 1;
 constexpr u8 kPositiveSign = 0x0C;
 
 // As much of a field as lies within the bytes.
@@ -31,8 +29,7 @@ void copy_bytes(Source from, Target to) {
   if (size != 0 && from.data() != to.data()) std::memmove(to.data(), from.data(), size);
 }
 
-// ---- Initial contents
-// ----------------------------------------------------------------------------
+// ---- Initial contents ---------------------------------------------------------------------------
 
 template <class Unit>
 void fill_units(Target field, u32 kept, Unit unit) {
@@ -91,9 +88,9 @@ bool clear_behind(const FieldPlan& plan, Target value, u32 kept) {
   return cleared;
 }
 
-// ---- One field
-// ----------------------------------------------------------------------------------- Source and
-// target may be the same bytes.
+// ---- One field ----------------------------------------------------------------------------------
+
+// Source and target may be the same bytes.
 
 ConversionVerdict convert_text(const ZopCntl& connection, const VEM_UC* caller, u32 number,
                                Source from, const CodePage& from_page, Target to,
@@ -116,25 +113,6 @@ ConversionVerdict convert_text(const ZopCntl& connection, const VEM_UC* caller, 
   return verdict;
 }
 
-bool reverse_bytes(Source from, Target to, std::size_t size) {
-  if (from.size() != size || to.size() != size) return false;
-  copy_bytes(from, to);
-  std::ranges::reverse(to);
-  return true;
-}
-
-ConversionVerdict convert_float(const PartnerFormat& format, Source from, Target to) {
-  u8 big_endian[sizeof(double)];
-  if (from.size() != sizeof big_endian || to.size() != sizeof big_endian) {
-    return kValueBadFloatLength;
-  }
-  copy_bytes(from, big_endian);
-  if (format.byte_order == kLittleEndian) std::ranges::reverse(big_endian);
-  const auto convert =
-      format.float_format == kIeeeFloats ? ox_flconv_from_ieee_be : ox_flconv_from_ibm;
-  return convert(to.data(), big_endian) != nullptr ? kValueConverted : kValueBadFloat;
-}
-
 ConversionVerdict convert_received(const ZopCntl& connection, u32 type, u32 number, Source from,
                                    Target to) {
   const PartnerFormat& format = connection.format;
@@ -143,15 +121,8 @@ ConversionVerdict convert_received(const ZopCntl& connection, u32 type, u32 numb
     return convert_text(connection, u"zop_convert_struct_in", number, from, format.header_code_page,
                         to, connection.own_code_page);
   }
-  if (type == ZOPTYPE_FLOAT && format.float_format_differs) return convert_float(format, from, to);
-  if (type == ZOPTYPE_INT && format.byte_order_differs) {
-    return reverse_bytes(from, to, sizeof(i32)) ? kValueConverted : kValueBadIntLength;
-  }
-  if (type == ZOPTYPE_INT2 && format.byte_order_differs) {
-    return reverse_bytes(from, to, sizeof(i16)) ? kValueConverted : kValueBadInt2Length;
-  }
   copy_bytes(from, to);
-  return kValueConverted;
+  return convert_number(format, type, to.first(std::min(from.size(), to.size())));
 }
 
 ConversionVerdict convert_to_send(const ZopCntl& connection, u32 type, u32 number, Source from,
@@ -164,8 +135,7 @@ ConversionVerdict convert_to_send(const ZopCntl& connection, u32 type, u32 numbe
   return kValueConverted;
 }
 
-// ---- A received structure
-// ------------------------------------------------------------------------
+// ---- A received structure -----------------------------------------------------------------------
 
 // A failure within a structure is told apart from that of a plain value.
 GetCode structure_result(const ZopCntl& connection, u32 number, GetCode code) {
@@ -193,34 +163,13 @@ GetCode no_fields_known(ZOP_HANDLE handle, const FieldPlan& plan) {
 
 // For a partner of the own layout.
 GetCode convert_in_place(const ZopCntl& connection, const PlannedField& field, Target bytes) {
-  switch (field.type) {
-    case ZOPTYPE_CHAR:
-    case ZOPTYPE_DATE:
-    case ZOPTYPE_TIME:
-    case ZOPTYPE_NUM:
-    case ZOPTYPE_DATE_1:
-    case ZOPTYPE_DATE_2:
-      if (!connection.format.code_page_differs) return ZOPGET_OK;
-      return receive_field(connection, ZOPTYPE_CHAR, field.number, bytes, bytes);
-    case ZOPTYPE_FLOAT:
-    case ZOPTYPE_INT:
-    case ZOPTYPE_INT2:
-      return receive_field(connection, field.type, field.number, bytes, bytes);
-    case ZOPTYPE_WIDE_2:
-    case ZOPTYPE_WSTRING:
-      if (!connection.format.byte_order_differs) return ZOPGET_OK;
-      for (std::size_t i = 1; i < bytes.size(); i += 2) std::swap(bytes[i - 1], bytes[i]);
-      return ZOPGET_OK;
-    case ZOPTYPE_BCD:
-    case ZOPTYPE_BYTE:
-    case ZOPTYPE_INT1:
-    case ZOPTYPE_PADDING:
-    case ZOPTYPE_STRING:
-    case ZOPTYPE_XSTRING:
-      return ZOPGET_OK;
-    default:
-      return no_rule_for(connection, field.type);
+  if (!has_conversion_rule(field.type)) return no_rule_for(connection, field.type);
+  if (is_text_type(field.type) && connection.format.code_page_differs) {
+    return receive_field(connection, ZOPTYPE_CHAR, field.number, bytes, bytes);
   }
+  if (bytes.empty()) return ZOPGET_OK;
+  const ConversionVerdict verdict = convert_number_or_units(connection.format, field.type, bytes);
+  return structure_result(connection, field.number, ZopConvErrorHandlerGet(verdict));
 }
 
 // Runs convert(field) on the fields that begin within the size bytes which a partner of that layout
@@ -266,8 +215,7 @@ GetCode from_narrow_layout(const ZopCntl& connection, const FieldPlan& plan, Sou
   });
 }
 
-// ---- Values that are described one by one
-// --------------------------------------------------------
+// ---- Values that are described one by one -------------------------------------------------------
 
 Target bytes_of(const ZopValueInfo& value) {
   return {static_cast<u8*>(value.address), value.address != nullptr ? value.capacity : 0};

@@ -32,10 +32,10 @@ GetCode zop_convert_from_partner(const ZopCntl& connection, const FieldPlan& pla
 GetCode zop_clear_value(const ZopValueInfo* value, u32 char_size);
 GetCode zop_clear_struct(const ZopValueInfo* value, u32 char_size);
 
-// ---- The same for values that are described one by one
-// ------------------------------------------- Converts a structure whose received bytes lie in its
-// own place. For a partner of the own layout the converter is run on each field; for a narrow one a
-// conversion buffer is borrowed.
+// ---- The same for values that are described one by one ------------------------------------------
+
+// Converts a structure whose received bytes lie in its own place. For a partner of the own layout
+// the converter is run on each field; for a narrow one a conversion buffer is borrowed.
 using ElementaryConverter = GetCode (*)(ZOP_HANDLE handle, ZopValueInfo* value);
 GetCode zop_convert_view(ZOP_HANDLE handle, ZopValueInfo* value, ElementaryConverter converter);
 

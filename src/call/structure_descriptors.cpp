@@ -20,8 +20,7 @@ namespace {
 
 constexpr Layout kLayouts[] = {kOwnLayout, kNarrowLayout};
 
-// ---- The program's records
-// -----------------------------------------------------------------------
+// ---- The program's records ----------------------------------------------------------------------
 
 // What any kind of record says of its field in one layout.
 struct GivenField {
@@ -68,8 +67,7 @@ void report_small_offset(const GivenField& field, u32 index, u32 expected, Layou
   }
 }
 
-// ---- One layout
-// ----------------------------------------------------------------------------------
+// ---- One layout ---------------------------------------------------------------------------------
 
 struct FieldShape {
   u32 runtime_type;
@@ -158,8 +156,7 @@ class LayoutBuilder {
   bool has_structures_ = false;
 };
 
-// ---- Plans
-// ---------------------------------------------------------------------------------------
+// ---- Plans --------------------------------------------------------------------------------------
 
 // A field of a nested structure, moved to where that lies and cut at its end.
 PlannedField placed_within(const PlannedField& outer, const PlannedField& inner) {
@@ -195,8 +192,7 @@ std::vector<PlannedField> plan_fields(std::span<const StructureComponent> own,
   return plan;
 }
 
-// ---- The block
-// -----------------------------------------------------------------------------------
+// ---- The block ----------------------------------------------------------------------------------
 
 template <class Range>
 u8* append(u8* place, const Range& items) {

@@ -45,9 +45,9 @@ inline void zop_types_lock_init() {}  // for the library's start; the lock needs
 // When the library is unloaded and no other thread is inside: all handles become unknown.
 void zop_types_free_all();
 
-// ---- The index of the descriptors alone
-// ---------------------------------------------------------- The first two answer as
-// FastIndexInsert and FastIndexFind do (tables/fast_index.h).
+// ---- The index of the descriptors alone ---------------------------------------------------------
+
+// The first two answer as FastIndexInsert and FastIndexFind do (tables/fast_index.h).
 int zop_type_index_insert(const StructureDescriptor* descriptor);
 int zop_type_index_find(const StructureDescriptor* like, const StructureDescriptor** found);
 void zop_type_index_free();

@@ -2,6 +2,7 @@
 
 #include "call/parameter_reader.h"
 #include "call/partner_fault.h"
+#include "call/served_tables.h"
 #include "call/structure_types.h"
 #include "call/table_delta_trace.h"
 #include "call/table_deltas.h"
@@ -12,19 +13,10 @@
 
 namespace {
 
-// Values of ZOP_TABLE::newitab.
-enum NewTableMark : u32 {
-  kNotNew = 0,
-  kDeletedWithReply = 1,
-  kKeptAlive = 2,
-  kOwnCopy = 3,
-  kToBeCopied = 4,
-};
-
 bool has_new_table(const ZopRecvDesc& descriptor) {
   const ZOP_TABLE& entry = *descriptor.table_entry;
-  return !descriptor.dynamic && entry.ithandle && entry.newitab != kNotNew &&
-         entry.newitab != kToBeCopied;
+  return !descriptor.dynamic && entry.ithandle && entry.newitab != kProgramsTable &&
+         entry.newitab != kSharedByValue;
 }
 
 // New lines then go straight behind the last, without an index to keep.
@@ -48,20 +40,20 @@ struct EntryWidths {
   u32 least;  // the program would read beyond a narrower line
 };
 EntryWidths widths_of(const ZopCntl& connection, const ZopValueInfo& value) {
-  if (value.type != ZOPTYPE_STRUCTURE) return {value.capacity, 0};
+  if (value.type != ZOPTYPE_STRUCTURE) return {value.capacity, value.capacity};
   const FieldPlan plan(value, connection.format.char_size);
   const bool is_installed =
       plan.kind() == kDescribedByDescriptor || plan.kind() == kDescribedByHandle;
-  return {plan.length(kOwnLayout), is_installed ? plan.length(kOwnLayout) : 0};
+  return {plan.length(kOwnLayout), is_installed ? plan.length(kOwnLayout) : value.capacity};
 }
 
 u32 width_of_new_table(const ZopCntl& connection, const ZopRecvDesc& descriptor,
                        EntryWidths widths) {
   const u32 sent = descriptor.line_length;
   if (connection.format.char_size == sizeof(VEM_UC)) {
-    return sent == 0 ? widths.own : std::max(sent, widths.least);
+    return std::max(sent == 0 ? widths.own : sent, widths.least);
   }
-  if (widths.own != 0) return widths.own;
+  if (widths.own != 0) return std::max(widths.own, widths.least);
   // The program has left the width to the partner.
   const u64 width =
       is_character_type(descriptor.line_type) ? converted_size(connection, sent) : sent;
@@ -86,9 +78,9 @@ GetCode make_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
                            ZOPGET_NO_MEMORY);
     }
     entry.ithandle = table;
-    entry.newitab = entry.itmode == ZOP_ITMODE_KEEPALIVE ? kKeptAlive
-                    : entry.itmode == ZOP_ITMODE_BYVALUE ? kOwnCopy
-                                                         : kDeletedWithReply;
+    entry.newitab = entry.itmode == ZOP_ITMODE_KEEPALIVE ? kMadeToKeep
+                    : entry.itmode == ZOP_ITMODE_BYVALUE ? kMadeByValue
+                                                         : kMadeByReference;
   }
   descriptor.table = entry.ithandle;
   return ZOPGET_OK;
@@ -105,7 +97,8 @@ GetCode register_table(ZopCntl& connection, ZopRecvDesc& descriptor) {
     info.XTYP = zop_table_type_resolve(layout_for(connection.format.char_size),
                                        descriptor.line_type, &line, &used_length);
     ZOP_TRACE(connection, u"TI %d imp_xtyp usedLen %d\n", descriptor.delta_id, used_length);
-    const bool is_own_copy = descriptor.table_entry && descriptor.table_entry->newitab == kOwnCopy;
+    const bool is_own_copy =
+        descriptor.table_entry && descriptor.table_entry->newitab == kMadeByValue;
     const bool type_is_lost = line.desc_kind == kDescribedByPartner ||
                               zop_type_of_rudi(info.XTYP) != descriptor.line_type;
     if (is_own_copy || type_is_lost) {
@@ -135,7 +128,7 @@ GetCode link_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
     return partner_fault(handle, u"CALL_FUNCTION_OBJECT_ID", {descriptor.delta_id});
   }
   entry->ithandle = table;
-  entry->newitab = entry->itmode == ZOP_ITMODE_BYVALUE ? kToBeCopied : kNotNew;
+  entry->newitab = entry->itmode == ZOP_ITMODE_BYVALUE ? kSharedByValue : kProgramsTable;
   return ZOPGET_OK;
 }
 

@@ -135,15 +135,19 @@ TEST_F(TableReader, AUsedLengthDoesNotReachIntoTheNextLine) {
   EXPECT_EQ(lines_of(table), (Lines{bytes_of(u"abc   "), bytes_of(u"def   ")}));
 }
 
-TEST_F(TableReader, AServersTableHasThePartnersWidthButRoomForItsStructure) {
+TEST_F(TableReader, AServersTableHasThePartnersWidthButNoLessThanTheProgramReads) {
   connect(kRoleServer);
   ZOP_TABLE& bytes = want_table(u"B", ZOPTYPE_BYTE, 4);
   ZOP_TABLE& structures = want_table(u"S", number_and_name(), 12);
+  ZOP_TABLE& texts = want_table(u"C", ZOPTYPE_CHAR, 6);
   bytes.itmode = ZOP_ITMODE_KEEPALIVE;
   structures.itmode = ZOP_ITMODE_BYVALUE;
   const Partner& p = kUnicode;
-  ASSERT_EQ(receive(p.table(u"B", 7, 0) + p.table(u"S", 4, 1) + plain({p.number(5)})), RCV_OK);
+  ASSERT_EQ(receive(p.table(u"B", 7, 0) + p.table(u"S", 4, 1) + plain({p.number(5)}) +
+                    p.table(u"C", 2, 1) + plain({p.text(u"a")})),
+            RCV_OK);
   EXPECT_EQ(ItLengU(bytes.ithandle), 7u);
+  EXPECT_EQ(lines_of(texts.ithandle), Lines{bytes_of(u"a  ")});
   EXPECT_EQ(lines_of(structures.ithandle), Lines{p.number(5) + bytes_of(u"   ") + Bytes(2)});
   EXPECT_EQ(bytes.newitab, 2u);
   EXPECT_EQ(structures.newitab, 3u);
@@ -176,7 +180,7 @@ TEST_F(TableReader, BadContainersEndOnlyTheirConnection) {
       {start + piece + container(kIdCompressedPiece, Bytes(9)), u"CALL_FUNCTION_LZ_WRONG_LENGTH"},
       {start + piece + container(kIdCompressedEnd), u"CALL_FUNCTION_LZ_EXPAND_ERROR"},
       {start + damaged, u"CALL_FUNCTION_LZ_EXPAND_ERROR"},
-      {p.table(u"T", 3, 1) + plain({Bytes(3)}), u"CALL_FUNCTION_ILLEGAL_INT_LEN"},
+      {p.table(u"UNSIZED", 3, 1) + plain({Bytes(3)}), u"CALL_FUNCTION_ILLEGAL_INT_LEN"},
       {p.table(u"UNSIZED", 0, 1), u"CALL_FUNCTION_CREATE_TABLE"},
       {p.table(u"T", 4, 0) + p.table(u"T", 8, 0), u"CALL_FUNCTION_CREATE_TABLE"},
       {p.table(u"STRINGS", 8, 1), u"CALL_FUNCTION_ILLEGAL_DATA_TYP"},
@@ -191,7 +195,7 @@ TEST_F(TableReader, BadContainersEndOnlyTheirConnection) {
     connect(kRoleServer);
     for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
     want_table(u"T", ZOPTYPE_INT, 4);
-    want_table(u"UNSIZED", ZOPTYPE_BYTE, 0);
+    want_table(u"UNSIZED", ZOPTYPE_INT, 0);
     want_table(u"STRINGS", ZOPTYPE_STRING, 8);
     SCOPED_TRACE(tables.size() / 3);
     EXPECT_EQ(receive(p.header() + message), RCV_SYSTEM_FAILURE);

@@ -1,11 +1,12 @@
 #include "call/table_writer.h"
 
 #include <cstring>
-#include <memory>
 
 #include "call/big_endian_numbers.h"
 #include "call/connect_header_writer.h"
+#include "call/owned_table.h"
 #include "call/parameter_writer.h"
+#include "call/small_containers.h"
 #include "call/structure_conversion.h"
 #include "call/structure_types.h"
 #include "call/table_delta_trace.h"
@@ -24,11 +25,6 @@ namespace {
 constexpr u64 kLocalCompressionThreshold = 8000;  // bytes of a table
 constexpr u32 kPieceLength = 250;
 constexpr u32 kReferenceLength = 112;
-
-struct DeleteTable {
-  void operator()(TABH* table) const { ItDeleteU(table); }
-};
-using OwnedTable = std::unique_ptr<TABH, DeleteTable>;
 
 bool is_narrow(const ZopCntl& connection) { return connection.format.char_size != sizeof(VEM_UC); }
 
@@ -184,11 +180,10 @@ IoCode put_pieces(const ZopCntl& connection, const TABH* table, TABH* pieces, u3
     return failure;
   }
   delta_trace_at(connection, 2, kDeltaSendPiecesEnd, 0, delta_head_get(table));
-  return ox_zopput(handle, kIdCompressedEnd, "", 0);
+  return put_empty(handle, kIdCompressedEnd);
 }
 
-// ---- What stands in front of the lines
-// -----------------------------------------------------------
+// ---- What stands in front of the lines ----------------------------------------------------------
 
 u32 used_length_of(const ZopCntl& connection, const ZopTypeDescription& description,
                    TextView name) {
@@ -198,7 +193,7 @@ u32 used_length_of(const ZopCntl& connection, const ZopTypeDescription& descript
                    &total, &used);
   if (used == 0 || used >= total) return 0;
   ZOP_TRACE(connection, u"T %.*s GetRealLength returns %d, usedLen %d totalLen %d\n",
-            static_cast<u32>(name.size()), name.data(), 0, used, total);
+            units_in(name), name.data(), 0, used, total);
   return used;
 }
 
@@ -213,8 +208,7 @@ IoCode put_registration(const ZopCallCtx& context, const ZopCntl& connection, Te
   if (*lines_follow && id != 0) ox_confirm(handle, id, kConfirmRequested);
 
   delta_trace_at(connection, 2, kDeltaSendName, id, name);
-  const IoCode result = ox_zopput_string(handle, kIdTableName, name.data(),
-                                         static_cast<u32>(name.size() * sizeof(VEM_UC)));
+  const IoCode result = put_text(handle, kIdTableName, name);
   if (result != ZOPIO_OK || id == 0) return result;
   delta_trace_at(connection, 2, *lines_follow ? kDeltaSendRequest : kDeltaSendObject, id, head);
   return delta_put_be32(handle, *lines_follow ? kIdDeltaRequest : kIdTableObject, id);
@@ -267,8 +261,7 @@ IoCode zop_send_table_param(ZOP_HANDLE handle, ITAB_H table, ZOP_TYPEHANDLE line
     return zop_put_table_info(handle, table, line_type, used, record);
   }
   const u32 width = table->line_width;
-  const u32 sent_length =
-      is_narrow(*connection) ? FieldPlan(line_type, width).length(kNarrowLayout) : width;
+  const u32 sent_length = zop_partner_line_length(line_type, width, connection->format.char_size);
   delta_trace_at(*connection, 2, kDeltaSendInfo, 0, delta_head_get(table));
   if (const IoCode failure = put_numbers(handle, kIdTableInfo, sent_length, table->line_count)) {
     return failure;
@@ -365,6 +358,11 @@ IoCode zopSendTableEntryLib(ZOP_HANDLE handle, u16 id, void* destination, const 
   }
   if (id != kIdLine && id != kIdCutLine && id != kIdDeltaData) return ZOPIO_ERROR_INTERNAL;
   return NarrowLines(*connection, line_type, length).put(id, line);
+}
+
+u32 zop_partner_line_length(ZOP_TYPEHANDLE line_type, u32 width, u32 char_size) {
+  if (layout_for(char_size) == kOwnLayout) return width;
+  return FieldPlan(line_type, width).length(kNarrowLayout);
 }
 
 ZOP_TYPEHANDLE zop_line_type_of(const DELTA_HEAD& head) {

@@ -55,6 +55,9 @@ IoCode zop_convert_table(ZOP_HANDLE handle, ITAB_H scratch, ITAB_H table, u32 li
 IoCode zopSendTableEntryLib(ZOP_HANDLE handle, u16 id, void* destination, const void* line,
                             u32 length, ZOP_TYPEHANDLE line_type);
 
+// Of a line that has this width here, for a partner of so many bytes a character.
+u32 zop_partner_line_length(ZOP_TYPEHANDLE line_type, u32 width, u32 char_size);
+
 constexpr u32 zop_sent_length(u32 line_width, u32 used) {
   return used != 0 && used < line_width ? used : line_width;
 }

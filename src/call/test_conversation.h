@@ -33,7 +33,7 @@ class ConversationTest : public ConnectionTest {
   void connect(const ZopOpenInfo& info = unicode_open_info()) {
     client = pair.open(info);
     ASSERT_NE(client, 0u);
-    narrow_ = info.partner_char_size != u'2';
+    narrow_ = info.partner_char_size != u'2' && !may_agree_on_unicode;
     listen_in();
     server_ = std::thread([this] {
       const ZOP_HANDLE server = pair.accept();
@@ -85,6 +85,7 @@ class ConversationTest : public ConnectionTest {
 
   std::map<std::u16string, Function> functions;
   Function serve = [this](ZOP_HANDLE server) { return serve_by_name(server); };
+  bool may_agree_on_unicode = false;  // though they begin with one byte a character
   TransportPair pair;
   ZOP_HANDLE client = 0;
   ZOP_RC server_result = ZOP_OK;

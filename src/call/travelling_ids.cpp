@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "call/small_containers.h"
 #include "core/connection_memory.h"
 #include "core/container_writer.h"
 #include "core/trace_files.h"
@@ -54,9 +55,8 @@ IoCode zopext_connect(ZOP_HANDLE handle) {
 
   const TextView key = text_of(connection->enqueue_key);
   if (key.empty()) return ZOPIO_OK;
-  const auto units = static_cast<u32>(key.size());
-  ZOP_TRACE(*connection, u"Transport ZOP Enqueue-Key %.*s\n", units, key.data());
-  return ox_zopput_string(handle, kIdEnqueueKey, key.data(), units * sizeof(VEM_UC));
+  ZOP_TRACE(*connection, u"Transport ZOP Enqueue-Key %.*s\n", units_in(key), key.data());
+  return put_text(handle, kIdEnqueueKey, key);
 }
 
 IoCode zopext_ThConnect(ZOP_HANDLE handle) {

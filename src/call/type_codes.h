@@ -21,6 +21,31 @@ constexpr bool is_character_type(u32 code) {
          code == ZOPTYPE_NUM;
 }
 
+// The types that are converted between code pages.
+constexpr bool is_text_type(u32 code) {
+  return is_character_type(code) || code == ZOPTYPE_DATE_1 || code == ZOPTYPE_DATE_2;
+}
+
+// The elementary types that can be taken from a partner whose data need conversion.
+constexpr bool has_conversion_rule(u32 code) {
+  switch (code) {
+    case ZOPTYPE_BCD:
+    case ZOPTYPE_BYTE:
+    case ZOPTYPE_FLOAT:
+    case ZOPTYPE_INT:
+    case ZOPTYPE_INT2:
+    case ZOPTYPE_INT1:
+    case ZOPTYPE_WIDE_2:
+    case ZOPTYPE_WSTRING:
+    case ZOPTYPE_PADDING:
+    case ZOPTYPE_STRING:
+    case ZOPTYPE_XSTRING:
+      return true;
+    default:
+      return is_text_type(code);
+  }
+}
+
 // A code without a counterpart gives kRuntimeUnknown, such a runtime type ZOPTYPE_NULL.
 u32 zop_type_to_runtime(u32 code);
 u32 zop_type_from_runtime(u32 runtime_type);

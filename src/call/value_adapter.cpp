@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "call/partner_fault.h"
+#include "call/partner_numbers.h"
 #include "call/structure_conversion.h"
 #include "call/type_codes.h"
 #include "core/container_ids.h"
-#include "core/float_formats.h"
 #include "core/text_conversion.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
@@ -15,15 +15,9 @@
 namespace {
 
 constexpr u32 kUnit = sizeof(VEM_UC);
-constexpr u8 kLittleEndian = 1;
-constexpr u8 kIeee = 1;
 constexpr u64 kLongestText = 0x7FFFFFFF;  // that the converter takes
 // More than any code page needs for what fits into two bytes here, with its shifts.
 constexpr u64 kMostBytesForOne = 4;
-
-constexpr bool is_text(u32 type) {
-  return is_character_type(type) || type == ZOPTYPE_DATE_1 || type == ZOPTYPE_DATE_2;
-}
 
 bool is_narrow(const ZopCntl& connection) { return connection.format.char_size != kUnit; }
 
@@ -59,53 +53,23 @@ GetCode convert_text(const ZopCntl& connection, const u8* bytes, u32 count, u8* 
   return ZOPGET_OK;
 }
 
-GetCode convert_float(const ZopCntl& connection, u8* bytes, u32 length) {
-  const PartnerFormat& format = connection.format;
-  if (!format.float_format_differs) return ZOPGET_OK;
-  if (length != sizeof(double)) {
-    return partner_fault(connection.handle, u"CALL_FUNCTION_ILL_FLOAT_LENG", {length});
-  }
-  if (format.byte_order == kLittleEndian) std::reverse(bytes, bytes + length);
-  const auto convert = format.float_format == kIeee ? ox_flconv_from_ieee_be : ox_flconv_from_ibm;
-  if (convert(bytes, bytes) != nullptr) return ZOPGET_OK;
-  return partner_fault(connection.handle, u"CALL_FUNCTION_ILL_FLOAT_FORMAT");
-}
-
-GetCode convert_integer(const ZopCntl& connection, u8* bytes, u32 length, u32 right_length,
-                        const VEM_UC* error_id) {
-  if (!connection.format.byte_order_differs) return ZOPGET_OK;
-  if (length != right_length) return partner_fault(connection.handle, error_id, {length});
-  std::reverse(bytes, bytes + length);
-  return ZOPGET_OK;
-}
-
 // All but texts in another code page, and structures.
-GetCode convert_in_place(const ZopCntl& connection, u32 type, u8* bytes, u32 count, u32 capacity) {
-  switch (type) {
-    case ZOPTYPE_FLOAT:
-      return convert_float(connection, bytes, capacity);
-    case ZOPTYPE_INT:
-      return convert_integer(connection, bytes, capacity, sizeof(i32),
-                             u"CALL_FUNCTION_ILLEGAL_INT_LEN");
-    case ZOPTYPE_INT2:
-      return convert_integer(connection, bytes, capacity, sizeof(i16),
-                             u"CALL_FUNCTION_ILL_INT2_LENG");
-    case ZOPTYPE_WIDE_2:
-    case ZOPTYPE_WSTRING:
-      if (connection.format.byte_order_differs) {
-        for (u32 at = 0; count - at >= kUnit; at += kUnit) std::swap(bytes[at], bytes[at + 1]);
-      }
+GetCode convert_in_place(const ZopCntl& connection, u32 type, u8* bytes, u32 count) {
+  const ZOP_HANDLE handle = connection.handle;
+  if (!has_conversion_rule(type)) {
+    return partner_fault(handle, u"CALL_FUNCTION_ILLEGAL_DATA_TYP", {type});
+  }
+  switch (convert_number_or_units(connection.format, type, {bytes, count})) {
+    case kValueConverted:
       return ZOPGET_OK;
-    case ZOPTYPE_BCD:
-    case ZOPTYPE_BYTE:
-    case ZOPTYPE_INT1:
-    case ZOPTYPE_PADDING:
-    case ZOPTYPE_STRING:
-    case ZOPTYPE_XSTRING:
-      return ZOPGET_OK;
+    case kValueBadIntLength:
+      return partner_fault(handle, u"CALL_FUNCTION_ILLEGAL_INT_LEN", {count});
+    case kValueBadInt2Length:
+      return partner_fault(handle, u"CALL_FUNCTION_ILL_INT2_LENG", {count});
+    case kValueBadFloatLength:
+      return partner_fault(handle, u"CALL_FUNCTION_ILL_FLOAT_LENG", {count});
     default:
-      if (is_text(type)) return ZOPGET_OK;
-      return partner_fault(connection.handle, u"CALL_FUNCTION_ILLEGAL_DATA_TYP", {type});
+      return partner_fault(handle, u"CALL_FUNCTION_ILL_FLOAT_FORMAT");
   }
 }
 
@@ -129,7 +93,7 @@ ValueAdapter::ValueAdapter(const ZopCntl& connection, const ZopValueInfo& value)
     in_place_ = false;
     needed_ = plan_.length(kNarrowLayout);
     if (plan_.kind() == kDescribedByPartner) needed_ = std::min(needed_, static_cast<u32>(most));
-  } else if (converts_ && is_text(type_) && connection.format.code_page_differs) {
+  } else if (converts_ && is_text_type(type_) && connection.format.code_page_differs) {
     in_place_ = false;
     needed_ = static_cast<u32>(most);
   }
@@ -146,7 +110,7 @@ bool ValueAdapter::accepts(u32 length) const {
       return true;
     default:
       if (!is_narrow(connection_)) return is_character_type(type_);
-      return is_text(type_) && u64{length} * kUnit / connection_.format.char_size == capacity_;
+      return is_text_type(type_) && u64{length} * kUnit / connection_.format.char_size == capacity_;
   }
 }
 
@@ -163,7 +127,7 @@ GetCode ValueAdapter::length_mismatch(u32 length) const {
 }
 
 bool ValueAdapter::fills_target() const {
-  return !in_place_ || type_ == ZOPTYPE_CHAR || (!is_text(type_) && type_ != ZOPTYPE_WSTRING);
+  return !in_place_ || type_ == ZOPTYPE_CHAR || (!is_text_type(type_) && type_ != ZOPTYPE_WSTRING);
 }
 
 void ValueAdapter::fill(u8* target, u32 count) const {
@@ -187,7 +151,7 @@ GetCode ValueAdapter::store(const u8* bytes, u32 count, u8* target, u32* receive
   if (!in_place_) return convert_text(connection_, bytes, count, target, capacity_, received);
   if (bytes != target) std::copy_n(bytes, count, target);
   if (count < capacity_) fill(target, count);
-  return converts_ ? convert_in_place(connection_, type_, target, count, capacity_) : ZOPGET_OK;
+  return converts_ ? convert_in_place(connection_, type_, target, count) : ZOPGET_OK;
 }
 
 GetCode zop_convert(ZOP_HANDLE handle, ZopValueInfo* value) {
@@ -199,8 +163,8 @@ GetCode zop_convert(ZOP_HANDLE handle, ZopValueInfo* value) {
 
   auto* bytes = static_cast<u8*>(value->address);
   const u32 count = std::min(value->received, value->capacity);
-  if (is_text(value->type) && connection->format.code_page_differs) {
+  if (is_text_type(value->type) && connection->format.code_page_differs) {
     return convert_text(*connection, bytes, count, bytes, value->capacity, &value->received);
   }
-  return convert_in_place(*connection, value->type, bytes, count, value->capacity);
+  return convert_in_place(*connection, value->type, bytes, count);
 }

@@ -115,7 +115,7 @@ TEST_P(WholeCalls, ValuesOfEveryFixedTypeGoThereAndBack) {
   ASSERT_EQ(call(u"Z_ECHO", sent.parameters().data(), received.parameters().data()), ZOP_OK);
   const bool narrow = GetParam().info == narrow_open_info;
   for (Values* values : {&served, &received}) {
-    if (narrow) {  // the two wide types are not converted back
+    if (narrow) {  // narrow programs are expected to send the units of these
       std::ranges::copy(sent.wide, values->wide);
       std::ranges::copy(sent.terminated, values->terminated);
     }
@@ -287,6 +287,58 @@ TEST_P(WholeCalls, AServerMayAnswerWithoutReadingTheCall) {
   ASSERT_EQ(call(u"Z_DEAF", nullptr, nullptr, FlightsParameter(table.get())), ZOP_EXCEPTION);
   EXPECT_EQ(exception(), u"NOT_NOW");
   exchange(table.get());
+}
+
+// Two Unicode programs that do not know it yet.
+class NarrowStart : public ConversationTest {
+ protected:
+  NarrowStart() {
+    may_agree_on_unicode = true;
+    functions[u"Z_RAISE"] = [](ZOP_HANDLE server) { return ZopRaiseU(server, u"NO"); };
+    functions[u"Z_DEAF"] = [](ZOP_HANDLE server) { return ZopSendDataU(server, {}, {}); };
+    functions[u"Z_ECHO"] = [](ZOP_HANDLE server) {
+      Texts texts = {u"??????", u"??????", u"??????"};
+      if (const ZOP_RC rc = ZopGetDataU(server, texts.parameters().data(), nullptr)) return rc;
+      return ZopSendDataU(server, texts.parameters().data(), nullptr);
+    };
+    connect(narrow_open_info());
+  }
+
+  struct Texts {
+    VEM_UC text[7], wide[7], terminated[7];
+
+    std::vector<ZOP_PARAMETER> parameters() {
+      return {{u"T", 1, ZOPTYPE_CHAR, 12, text},
+              {u"W", 1, ZOPTYPE_WIDE_2, 12, wide},
+              {u"S", 1, ZOPTYPE_WSTRING, 12, terminated},
+              ZOP_PARAM_END};
+    }
+  };
+
+  void expect_echo() {
+    Texts sent = {u"Größe ", u"Maß   ", u"für"}, received = {};
+    ASSERT_EQ(call(u"Z_ECHO", sent.parameters().data(), received.parameters().data()), ZOP_OK);
+    EXPECT_EQ(TextView(received.text), sent.text);
+    EXPECT_EQ(TextView(received.wide), sent.wide);
+    EXPECT_EQ(TextView(received.terminated), sent.terminated);
+  }
+};
+
+TEST_F(NarrowStart, TheFirstCallKeepsItsWideTextsAndOneHeaderIsEnough) {
+  expect_echo();
+  expect_echo();
+  EXPECT_EQ(containers(sent_by(kRoleClient), kIdProtocolHeader).size(), 1u);
+  EXPECT_EQ(containers(sent_by(kRoleServer), kIdProtocolHeader).size(), 1u);
+}
+
+TEST_F(NarrowStart, AServerThatChangesOverFirstSaysSo) {
+  ASSERT_EQ(call(u"Z_RAISE"), ZOP_EXCEPTION);
+  for (int i = 0; i < 3; ++i) expect_echo();
+}
+
+TEST_F(NarrowStart, AClientThatChangesOverFirstSaysSo) {
+  ASSERT_EQ(call(u"Z_DEAF"), ZOP_OK);
+  for (int i = 0; i < 3; ++i) expect_echo();
 }
 
 // Doubles N.

@@ -296,9 +296,8 @@ struct ZopCntl {
 
   // The call under way.
   u32 pending_calls;
-  VEM_UC pre_read_name[31];  // left by the dispatcher for the global server, which gets it once
-  i32 wait_timeout;          // of the next listen, for the driver
-  u32 listen_count;          // since something last arrived
+  i32 wait_timeout;  // of the next listen, for the driver
+  u32 listen_count;  // since something last arrived
   bool scramble_values;
   bool secret_call;  // no value of it may stand in a trace
   SecretFilter dump_filter;

@@ -57,6 +57,8 @@ struct ReceiveHandlers {
   ContainerHandler issued_ticket;
 
   // Never in a call's head, from here to delta.
+  // Before each head among the parameters: may take whole pairs of name and value from the buffer.
+  void (*plain_parameters)(ZopCntl& connection, ZopRecvDesc* descriptor);
   ContainerHandler name;  // of a parameter, a table, an object or its member
   ContainerHandler requested_parameter;
   ContainerHandler parameter_type;

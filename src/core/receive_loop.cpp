@@ -338,6 +338,9 @@ GetCode get_run(ZOP_HANDLE handle, ReceivePhase phase, u32 raw_length, ZopRecvDe
   const u32 serial = connection->serial;
   ReceivedContainer container = {handle, connection, descriptor};
   for (;;) {
+    if (phase == kPhaseParameters && calls.plain_parameters != nullptr) {
+      calls.plain_parameters(*connection, descriptor);
+    }
     ContainerHead head;
     if (const GetCode failure = GetHead(*thread, *connection, &head)) return failure;
     const u16 id = head.id();
