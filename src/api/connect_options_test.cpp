@@ -41,7 +41,7 @@ TEST_F(ConnectOptions, SayWhatIsMissingBeforeAnythingIsOpened) {
              {"USER=me", missing("PASSWD")},
              {kLogon, missing("Y5NAME=... or ASHOST")},
              {kLogon + "ASHOST=app", missing("SYSNR")},
-             {kLogon + "LANG=?!", "Language '?!' not available"},
+             {kLogon + "LANG=öö", "Language 'öö' not available"},
              {kLogon + "TYPE=2", missing("DEST")},
              {kLogon + "TYPE=2 DEST=D GWHOST=gw", missing("GWSERV")},
              {kLogon + "Y5NAME=SYS",
