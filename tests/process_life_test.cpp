@@ -116,10 +116,11 @@ class LoadedLibrary : public testing::Test {
         IN_LIBRARY(ZopAcceptExtU)((u"-g 127.0.0.1 -x " + port + u" -a " + id).c_str());
     const bool waits = IN_LIBRARY(ZopListenU)(server) == ZOP_RETRY;
     const ZOP_HANDLE client = IN_LIBRARY(ZopOpenExU)(
-        (u"TYPE=E GWHOST=127.0.0.1 GWSERV=" + port + u" TPNAME=" + id).c_str(), &error);
+        (u"TYPE=E LCHECK=0 GWHOST=127.0.0.1 GWSERV=" + port + u" TPNAME=" + id).c_str(), &error);
     const bool good = waits && client != 0 &&
                       IN_LIBRARY(ZopInstallStructureU)(u"S", &field, 1, &type) == ZOP_OK &&
                       IN_LIBRARY(ZopCallU)(client, u"ZOP_PING", nullptr, nullptr) == ZOP_OK &&
+                      IN_LIBRARY(ZopListenU)(client) == ZOP_RETRY &&  // only now the call leaves
                       IN_LIBRARY(ZopDispatchU)(server) == ZOP_OK &&
                       IN_LIBRARY(ZopReceiveU)(client, nullptr, nullptr, nullptr) == ZOP_OK &&
                       IN_LIBRARY(ZopAcceptExtU)(u"-a") == 0;
