@@ -68,6 +68,7 @@ i32 CpicDllProcessDetach() {
   gateway::forget_side_info();
   gateway::free_text_buffers();
   CpicLogonKeyDelete();
+  cpic::forget_arguments();
   NTFreeArgv();
   started = false;
   return 1;

@@ -5,11 +5,12 @@
 #include <limits>
 #include <memory>
 #include <new>
+#include <string>
+#include <vector>
 
 #include "gateway/cpic_trace.h"
 #include "platform/lasting.h"
 #include "platform/lock.h"
-#include "text/system_names.h"
 
 using platform::LockGuard;
 using std::u16string_view;
@@ -20,9 +21,21 @@ struct Arguments {
   std::unique_ptr<const VEM_UC*[]> texts;
   i32 count = -1;
 };
-constinit platform::Lock lock = {};  // guards `kept`
+constinit platform::Lock lock = {};  // guards the next two
 constinit platform::Lasting<Arguments> kept;
+using Texts = std::vector<std::unique_ptr<std::u16string>>;
+constinit platform::Lasting<Texts> handed_out;  // each text once
 constinit std::atomic<bool> trace_level_sought = false;
+
+const VEM_UC* keep_text(u16string_view text) try {
+  const LockGuard guard(lock);
+  for (const auto& known : *handed_out) {
+    if (*known == text) return known->c_str();
+  }
+  return handed_out->emplace_back(std::make_unique<std::u16string>(text))->c_str();
+} catch (const std::bad_alloc&) {
+  return nullptr;
+}
 
 Arguments copy_of(const VEM_UC* const* argv) {
   if (argv == nullptr) return {};
@@ -31,7 +44,7 @@ Arguments copy_of(const VEM_UC* const* argv) {
   copy.texts.reset(new (std::nothrow) const VEM_UC*[copy.count]);
   if (copy.texts == nullptr) return {};
   for (i32 i = 0; i < copy.count; ++i) {
-    copy.texts[i] = lasting_text(argv[i]);
+    copy.texts[i] = keep_text(argv[i]);
     if (copy.texts[i] == nullptr) return {};
   }
   return copy;
@@ -78,6 +91,12 @@ void keep_arguments(const VEM_UC* const* argv) {
   Arguments copy = copy_of(argv);
   const LockGuard guard(lock);
   *kept = std::move(copy);
+}
+
+void forget_arguments() {
+  const LockGuard guard(lock);
+  *kept = {};
+  *handed_out = Texts();
 }
 
 i32 argument_count() {

@@ -1,6 +1,6 @@
 // program_arguments.h
 // The layer's copy of the program's arguments: a gateway tells a program that it starts through
-// them where its conversation waits. Texts that are handed out stay good for the process's life.
+// them where its conversation waits. Texts that are handed out stay good until the layer's end.
 #pragma once
 
 #include <string_view>
@@ -24,6 +24,7 @@ VEM_UC* CpicProgBaseName(VEM_UC* path);
 namespace cpic {
 
 void keep_arguments(const VEM_UC* const* argv);  // null: there are none any more
+void forget_arguments();                         // with their texts: at that end
 i32 argument_count();                            // -1: none have been handed over
 const VEM_UC* argument(i32 index);               // 0 is the program; null beyond the last
 
