@@ -51,9 +51,13 @@ add_test(NAME "rooms: includes point one way"
                  -P ${CMAKE_SOURCE_DIR}/cmake/room_order.cmake)
 
 # Programs a user would start from: they check themselves.
-foreach(name demo c_program)
+foreach(name tables c_program)
   add_test(NAME "example: ${name}" COMMAND ${name})
 endforeach()
+add_test(NAME "example: demo"
+         COMMAND ${CMAKE_SOURCE_DIR}/examples/demo.sh ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+set_tests_properties("example: demo" PROPERTIES TIMEOUT 120 FAIL_REGULAR_EXPRESSION "Sanitizer"
+                     PASS_REGULAR_EXPRESSION "seats: 1\n.*booking 1001.*SOLD_OUT.*HND, free seats: 0")
 
 # Readers of outside bytes are driven by fuzzers (NAME_fuzz.cpp with LLVMFuzzerTestOneInput). Here
 # each runs over its seed corpus tests/corpus/NAME and changed copies of it for a few seconds.
