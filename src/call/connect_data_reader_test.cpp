@@ -81,7 +81,7 @@ TEST_P(ConnectDataOf, ASignOnFillsTheRecordOfTheLogonCheck) {
                     text(kIdCertificate, u"certificate") + container(kIdLogonNumber1, p.number(7)) +
                     container(kIdSignOnMode2) + function),
       ZOPGET_OK);
-  EXPECT_EQ(TextView(name, 6), u"ADD   ");
+  EXPECT_EQ(TextView(name, descriptor.name_length), u"ADD");
   EXPECT_EQ(TextView(logon.user, 12), u"MAXIMILIAN  ");
   EXPECT_EQ(TextView(logon.client_copy, 3), u"001");
   EXPECT_EQ(TextView(logon.transaction, 20), std::u16string(20, u'T'));

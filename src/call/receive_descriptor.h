@@ -49,7 +49,7 @@ enum DeltaMode : u32 {
 // The texts have no terminator and hold anything behind their lengths, which count units.
 struct ZopRecvDesc {
   // ---- The head of a call ----
-  std::span<VEM_UC> function_name;            // is filled up with blanks
+  std::span<VEM_UC> function_name;            // takes name_length units
   ZopLogonCallback logon_callback = nullptr;  // null: the sign-on only goes into the connection
   ZopLogonData* logon = nullptr;
   bool sign_on_mode2 = false;  // these containers have come
