@@ -56,6 +56,7 @@ TEST_F(StructureInstallation, RefusesWhatIsMissingOrOverlapsAlsoWhenTraced) {
   EXPECT_EQ(ZopInstallStructureU(u"S", nullptr, 1, &type), ZOP_INVALID_PARAMETER);
   EXPECT_EQ(ZopInstallUnicodeStructureU(u"S", nullptr, 1, 0, nullptr, &type),
             ZOP_INVALID_PARAMETER);
+  ZopSetTraceU(0, ZOP_TRACE_OFF);  // the unloading would write a trace when the folder is gone
 }
 
 TEST_F(StructureInstallation, TheLibrarysOwnHaveTheLengthsThatPartnersExpect) {
