@@ -180,7 +180,8 @@ class Gateway::Server {
     if (std::ranges::equal(message, bytes_of(kLinkPong))) return;
     if (std::ranges::equal(message, bytes_of(kLinkPing)))
       return send(peer, {}, bytes_of(kLinkPong));
-    if (is_cut(peer)) return;
+    // A started program that is lost with its first message must not leave its caller waiting.
+    if (is_cut(peer) && peer.purpose) return;
     if (options_.observe) options_.observe(message);
     if (!peer.purpose) return take_connect(peer, message);
     if (peer.purpose != kConversation && !peer.program) return take_names(peer, message);
