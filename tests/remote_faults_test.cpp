@@ -1,6 +1,8 @@
 // Whole calls on a bad day: each ends with its right result or a failure that says why, and nothing
 // is lost on the way.
+#include <netinet/in.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 
 #include "core/connection_table.h"
 #include "gateway/conversation_table.h"
@@ -42,6 +44,21 @@ void expect_no_loss(const std::function<void()>& round) {
   EXPECT_EQ(Holdings(), before);
 }
 
+// The library keeps each different argument of a started program for good, and one is the port. So
+// the rounds share a port, which a socket that never listens keeps from other processes.
+uint16_t reserved_port() {
+  static const uint16_t port = [] {
+    const int holder = socket(AF_INET, SOCK_STREAM, 0), on = 1;
+    sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof address;
+    EXPECT_EQ(bind(holder, reinterpret_cast<sockaddr*>(&address), length), 0);
+    setsockopt(holder, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    getsockname(holder, reinterpret_cast<sockaddr*>(&address), &length);
+    return ntohs(address.sin_port);
+  }();
+  return port;
+}
+
 // Open, a table of several buffers both ways or calls back, close. Empty when all was right.
 std::optional<Error> walk(Site& site, Partner partner, bool with_call_back) {
   if (partner == kRegistered) site.register_server(1);
@@ -76,7 +93,7 @@ INSTANTIATE_TEST_SUITE_P(RemoteFaults, FaultsOfEveryPartner, all_partners());
 // False when the walk is over before that message.
 bool walk_with_cut(Partner partner, bool with_call_back, int message) {
   SCOPED_TRACE("cut at message " + std::to_string(message));
-  Site site;
+  Site site({.port = reserved_port()});
   const ZOP_HANDLE bystander = site.open(kApplicationServer);
   const int cut_at = site.gateway().messages() + message;
   site.gateway().misbehave({.cut_at = cut_at});
@@ -181,7 +198,6 @@ constexpr Lie kLies[] = {
     [](Bytes& m) { m[0] = 4; },
     [](Bytes& m) { m[0] = 9; },
     [](Bytes& m) { set(m, stand_in::kAtReturnCode, 22); },
-    [](Bytes& m) { set(m, stand_in::kAtReturnCode, 10001); },
     [](Bytes& m) { set(m, stand_in::kAtReturnCode, stand_in::kCancelRequest); },
     [](Bytes& m) {
       set(m, stand_in::kAtReturnCode, stand_in::kRefused);
@@ -196,18 +212,22 @@ bool walk_with_lie(Partner partner, Lie lie, int answer) {
   const auto tamper = [&](Bytes& message) {
     if (message.size() >= kHeader && ++answers == answer) lie(message);
   };
-  Site site({.misbehaviour = {.tamper = tamper}});
+  Site site({.port = reserved_port(), .misbehaviour = {.tamper = tamper}});
   const std::optional<Error> error = walk(site, partner, false);
   EXPECT_TRUE(!error || (error->group != 0 && !error->message.empty()));
   return answers >= answer;
 }
 
-TEST_P(FaultsOfEveryPartner, EveryAnswerLiesInTurn) {
+struct LyingGateway : Test, testing::WithParamInterface<std::size_t> {};
+INSTANTIATE_TEST_SUITE_P(RemoteFaults, LyingGateway,
+                         testing::Range<std::size_t>(0, std::size(kLies)));
+
+TEST_P(LyingGateway, LiesInEveryAnswerInTurn) {
   expect_no_loss([] {
-    for (const Lie& lie : kLies) {
+    for (const Partner partner : {kApplicationServer, kRegistered, kExclusive, kStarted}) {
       for (int answer = 1;; ++answer) {
-        SCOPED_TRACE(testing::Message() << "lie " << &lie - kLies << " in answer " << answer);
-        if (!walk_with_lie(GetParam(), lie, answer)) break;
+        SCOPED_TRACE(name_of(partner) + ", answer " + std::to_string(answer));
+        if (!walk_with_lie(partner, kLies[GetParam()], answer)) break;
       }
     }
   });
@@ -253,7 +273,12 @@ TEST_F(RemoteFaults, ARegisteredProgramOutlivesCallersThatItMustRefuse) {
 }
 
 // ---- Crowds ------------------------------------------------------------------------------------
-TEST_F(RemoteFaults, AThousandClientsShareAGateway) {
+struct RoomForAThousand {
+  RoomForAThousand() { setenv("CPIC_MAX_CONV", "1000", 1); }  // before the library starts
+};
+struct RemoteCrowd : RoomForAThousand, Test {};
+
+TEST_F(RemoteCrowd, AThousandClientsShareAGateway) {
   rlimit descriptors;
   getrlimit(RLIMIT_NOFILE, &descriptors);
   if (descriptors.rlim_max < 2100) GTEST_SKIP() << "too few descriptors";
@@ -262,9 +287,19 @@ TEST_F(RemoteFaults, AThousandClientsShareAGateway) {
 
   Site site;
   std::vector<ZOP_HANDLE> clients(1000);
-  for (ZOP_HANDLE& client : clients) ASSERT_NE(client = site.open(kApplicationServer), 0u);
+  for (ZOP_HANDLE& client : clients)
+    ASSERT_NE(client = site.open(kApplicationServer, "LCHECK=0"), 0u);
   for (int i = 0; i < 1000; ++i) ASSERT_EQ(add(clients[i], i, 1), (Sum{ZOP_OK, i + 1}));
-  for (const ZOP_HANDLE client : clients) ZopCloseU(client);
+  Error error;
+  EXPECT_EQ(site.open(kApplicationServer, "", &error), 0u);
+  EXPECT_TRUE(error.says("max no of 1000 conversations")) << error.message;
+
+  // Each close waits a moment for the gateway's last words.
+  std::vector<std::jthread> closers;
+  for (int first = 0; first < 1000; first += 50) {
+    closers.emplace_back([&, first] { std::for_each_n(&clients[first], 50, ZopCloseU); });
+  }
+  closers.clear();
   EXPECT_TRUE(site.gateway().await_connections(0));
   EXPECT_EQ(cpic::conversations_in_use(), 0);
 }

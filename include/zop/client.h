@@ -55,6 +55,7 @@ extern "C" {
  *             And a record for the reason of a failure, or NULL.
  * Answers     the connection, or 0. The error's group tells a fault of the string
  *             (ZOP_ERROR_PROGRAM) from one of the way (ZOP_ERROR_COMMUNICATION) or of the logon.
+ *             A process has room for 100 connections through gateways, or for $CPIC_MAX_CONV.
  * Frees       the caller, with ZopCloseU. A failure leaves nothing open. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
                                              ZOP_ERROR_INFO_EX* error);

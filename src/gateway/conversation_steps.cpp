@@ -55,7 +55,9 @@ u32 end_with_error(CpicConv* conv, u32 vem_rc, u32 appc_rc, u32 code) {
 }
 
 u32 end_if_over(CpicConv* conv, u32 code) {
-  return is_over(code) ? end_conversation(conv, code) : code;
+  if (!is_over(code)) return code;
+  conv->ended_by_gateway = true;
+  return end_conversation(conv, code);
 }
 
 u32 send_request(const VEM_UC* call, CpicConv* conv, u8* header, u32 data_length,

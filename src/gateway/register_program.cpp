@@ -260,7 +260,9 @@ void STIDEAL(CpicConv* conv) {
   if (conv->reg_state != REG_NOT_USED && !send_unless_lost(appc::VEM_UNREGTP, conv)) {
     TRACE(1, u"%s: failed to send REG_INIT request\n", u"STIDEAL");
   }
-  if (conv->ni_hdl != -1) StIReadPendingData(conv);
+  if (conv->ni_hdl != -1) {
+    conv->ended_by_gateway ? cpic::drop_arrived_data(conv) : StIReadPendingData(conv);
+  }
   cpic::close_and_free(conv);
 }
 

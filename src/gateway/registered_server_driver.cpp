@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "core/connection_memory.h"
 #include "core/connection_table.h"
 #include "core/settings.h"
 #include "core/trace_files.h"
@@ -56,7 +57,14 @@ i32 give_registration_up(CpixDrvBlock& state, const VEM_UC* call,
   return kFailed;
 }
 
+// Or a caller that names no user would pass for the one before it.
+void forget_logon(LogonData& logon) {
+  zop_release_credentials(logon);
+  logon = {.scramble_password = logon.scramble_password};
+}
+
 void forget_last_caller(ZopCntl& connection) {
+  forget_logon(connection.logon);
   PartnerIdentity& partner = connection.partner;
   partner.system_number = 0;
   partner.system_id[0] = partner.host[0] = partner.release[0] = partner.kernel_release[0] = 0;

@@ -34,16 +34,18 @@ struct RegisteredDriverTest : GatewayDriverTest {
   u32 received = 0;
 };
 
-TEST_F(RegisteredDriverTest, ACallersWishForATraceEndsWithItsConversation) {
+TEST_F(RegisteredDriverTest, ACallersLogonAndWishForATraceEndWithItsConversation) {
   info.trace = u'X';
   call(75 + 3);
   ASSERT_EQ(read(), 0);
   EXPECT_EQ(std::string(buffer, buffer + received), "xxx");
   EXPECT_TRUE(server->traced);
   server->has_uuid = true;
+  set_text(server->logon.user, u"ADMIN");
   ASSERT_EQ(zop_reg_flush_write(block), 0);
   EXPECT_EQ(listen(), -1);
   EXPECT_FALSE(server->traced || server->has_uuid);
+  EXPECT_EQ(narrowed(server->logon.user), "");
 }
 
 TEST_F(RegisteredDriverTest, ACutLogonRecordIsNoMessage) {
