@@ -84,8 +84,10 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  *             strings (parameters.h), both also after a failure.
  * Connection  closed after a failure, unless nothing was read.
  * A table that is kept saves traffic: later calls may bring only its changes, and then get the same
- * table again, with a newitab of 0. So delete it once, and only between the data and the answer of
- * a call, or when the connection has ended; a call that finds it gone fails. */
+ * table again, with a newitab of 0. So change or delete it only between the data and the answer of
+ * a call, or when the connection has ended; a call that finds it gone fails. It is then one table
+ * with the caller's: each message takes the changes of one to the other, be it a parameter or not.
+ * The width of its lines is the caller's word: see ItLengU before ItCpyLineU or ItPutLineU. */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 
@@ -101,7 +103,8 @@ ZOP_API ZOP_RC ZopSendDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* exportin
 
 /* Answers the call with an exception. A function that has tables needs the second form.
  * Takes       the key, which is sent in upper case; callers keep 32 characters of it. The tables of
- *             ZopGetDataU, whose lines are not sent.
+ *             ZopGetDataU, whose lines are not sent; but what has been changed in one may reach the
+ *             caller, unless it is of ZOP_ITMODE_BYVALUE.
  * Answers, frees and connection: as ZopSendDataU. In a transactional call the whole unit fails. */
 ZOP_API ZOP_RC ZopRaiseU(ZOP_HANDLE connection, const VEM_UC* exception);
 ZOP_API ZOP_RC ZopRaiseTablesU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE* tables);

@@ -1,5 +1,6 @@
 #include "call/call_message_writer.h"
 
+#include <span>
 #include <utility>
 
 #include "call/big_endian_numbers.h"
@@ -112,6 +113,12 @@ IoCode put_parameter(ZopCallCtx* context, const ZOP_PARAMETER& parameter) {
   return put(ZOPTYPE_STRUCTURE, &description);
 }
 
+std::span<const ZOP_TABLE> tables_to_send(const ZOP_TABLE* tables) {
+  std::size_t count = 0;
+  while (tables && tables[count].name && tables[count].ithandle) ++count;
+  return {tables, count};
+}
+
 // A copy of a table that the reply deletes would be of no use: the partner's next call would name
 // an object that is gone.
 bool is_worth_sharing(const ZopCallCtx& context, const ZOP_TABLE& table) {
@@ -211,8 +218,14 @@ IoCode zop_send_param_list(ZopCallCtx* context, const ZOP_PARAMETER* first,
       if (const IoCode failure = put_parameter(context, *parameter)) return failure;
     }
   }
-  for (; tables && tables->name && tables->ithandle; ++tables) {
-    if (const IoCode failure = put_table(context, *tables)) return failure;
+  const std::span<const ZOP_TABLE> sent = tables_to_send(tables);
+  if (context->direction == kDirectionReply) {
+    for (const ZOP_TABLE& table : sent) {
+      delta_check_answer(context->handle, table.ithandle, {table.name, table.nlen});
+    }
+  }
+  for (const ZOP_TABLE& table : sent) {
+    if (const IoCode failure = put_table(context, table)) return failure;
   }
   return ZOPIO_OK;
 }
@@ -237,6 +250,7 @@ IoCode ZopBackEnd(ZopCallCtx* context) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return no_connection(handle, u"ZopBackEnd");
   if (const IoCode failure = put_changes_and_time(*context)) return failure;
+  delta_call_answered(handle);
   if (const IoCode failure = put_issued_ticket(*connection)) return failure;
   if (const IoCode failure = end_body(context, *connection)) return failure;
   return end_write(handle, ox_zopput_end(handle));

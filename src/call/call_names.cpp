@@ -5,6 +5,7 @@
 #include "call/api_entry.h"
 #include "call/authority_check.h"
 #include "call/call_hooks.h"
+#include "call/table_deltas.h"
 #include "core/connection_errors.h"
 #include "core/connection_memory.h"
 #include "core/receive_loop.h"
@@ -40,6 +41,7 @@ GetCode read_head(ZopCntl& connection) {
   const TextView text = text_within(name, std::min<std::size_t>(head.name_length, std::size(name)));
   call.name_length = static_cast<u32>(text.copy(call.name, text.size()));
   call.sign_on = sign_on;
+  delta_call_arrived(connection.handle);
   call.allowed_length = IncomingCall::kNotAllowed;
   return ZOPGET_OK;
 }

@@ -130,13 +130,27 @@ bool is_complete(const DeltaRegistry& registry) {
   return !registry.log_incomplete;
 }
 
+// The call that is being dropped may hold changes and confirmations for any object. One that the
+// partner has passed over in an earlier message is unknown there, and cannot be withdrawn.
+void withdraw_all(DeltaRegistry& registry) {
+  const LockGuard guard(lock);
+  for (auto& [id, object] : registry.objects) {
+    if (object.messages_before + 1 == registry.messages) object.confirmation_requested = false;
+    give_up({&registry, id, &object});
+  }
+}
+
 // Null when there is nothing to send. A log that will never be sent is dropped.
 DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
   const ZopCntl* connection = zop_get_cntl(handle);
   if (!connection || !connection->delta.registry) return nullptr;
-  if (active_connection(handle)) return connection->delta.registry;
-  delta_log_reset(handle);
-  return nullptr;
+  if (!active_connection(handle)) {
+    delta_log_reset(handle);
+    return nullptr;
+  }
+  DeltaRegistry* registry = connection->delta.registry;
+  if (std::exchange(registry->call_unread, false)) withdraw_all(*registry);
+  return registry;
 }
 
 }  // namespace
@@ -159,6 +173,7 @@ IoCode delta_send_pending(ZOP_HANDLE handle) {
 IoCode ox_zopplog(ZOP_HANDLE handle) {
   DeltaRegistry* registry = sending_registry(handle);
   if (!registry) return ZOPIO_OK;
+  ++registry->messages;
   if (!is_complete(*registry)) {
     zop_error_printf(handle, u"DELTA_NOMEM in ox_logentry\n");
     return zop_fail(registry->connection, ZOPIO_ERROR_NOMEM);

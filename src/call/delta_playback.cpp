@@ -24,12 +24,6 @@ bool has_given(const ZopCntl& connection, u32 id) {
   return connection.delta.registry && connection.delta.registry->has_given(id);
 }
 
-// This side's table no longer follows the partner's copy.
-void give_up(Registration known) {
-  if (known.object->is_shared()) append_to_log(*known.registry, {known.id, kDeltaReject, 0, 0});
-  known.object->withdrawn = true;
-}
-
 void reject(DeltaRegistry& registry, u32 id) {
   if (DeltaObject* object = registry.find(id)) object->withdrawn = true;
   if (id > registry.highest_id) trace_step(registry, kDeltaRegistered, id);
@@ -106,11 +100,7 @@ GetCode delta_receive_table(ZOP_HANDLE handle, u32 id, TABH* table, const DELTA_
     give_up(other);
     // A server that answers with a table of its own is likely to delete it, and could tell so only
     // after the next call has relied on it.
-    if (zop_stx_is_calling(*connection)) {
-      head = nullptr;
-    } else {
-      remove(other);
-    }
+    head = nullptr;
   }
   if (id == 0) return ZOPGET_OK;
 

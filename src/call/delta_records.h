@@ -29,6 +29,9 @@ struct DeltaLogEntry {
   u32 info;  // the line's slot + 1
 };
 
+// As an entry's info: a slot behind all storage, for a line that has been deleted since.
+constexpr u32 kLineIsGone = 0xFFFFFFFF;
+
 // An object by its connection and id; both 0 for none.
 struct DeltaLink {
   ZOP_HANDLE handle;
@@ -50,6 +53,10 @@ struct DeltaObject {
   bool changed;  // in a way that the partner has not been told
   u64 since;     // entries of the log before this one belong to an earlier life of the id
   u32 thread;    // to which the table belongs
+
+  u64 messages_before;  // that this side had sent when this life of the id began
+  u64 brought_in;       // the last served call that had the table as a parameter
+  u64 brought_as;       // the hash of that parameter's name; 0 when there were several
 
   bool is_shared() const { return !discarded && !confirmation_requested && !withdrawn; }
 };

@@ -101,7 +101,11 @@ Registration enter(DeltaRegistry& registry, u32 id, DELTA_HEAD& head) {
   DeltaObject& object = *entered.object;
   const bool stays = object.head == &head;
   if (object.head && !stays) leave_chain(entered);
-  object = {.head = &head, .next = stays ? object.next : DeltaLink{}, .since = registry.log_end()};
+  object = {.head = &head,
+            .next = stays ? object.next : DeltaLink{},
+            .since = registry.log_end(),
+            .messages_before = registry.messages,
+            .brought_in = object.brought_in};
   if (!stays) join_chain(entered);
   table_of(&head)->registered = 1;
   head.lo = 0;
@@ -156,6 +160,11 @@ void log_rebuild(Registration registration) {
   if (object.rebuild_pending) return;
   object.rebuild_pending = object.changed = true;
   append_to_log(*registration.registry, {registration.id, kDeltaRebuild, 0, 0});
+}
+
+void give_up(Registration known) {
+  if (known.object->is_shared()) append_to_log(*known.registry, {known.id, kDeltaReject, 0, 0});
+  known.object->withdrawn = true;
 }
 
 void empty_log(DeltaRegistry& registry) {

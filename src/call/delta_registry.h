@@ -28,6 +28,10 @@ struct DeltaRegistry {
 
   u32 calling_thread = 0;  // of a client's last call
 
+  u64 messages = 0;          // that this side has sent; these three need no lock
+  u64 served_call = 1;       // changes when one arrives and when it is answered
+  bool call_unread = false;  // its head has come, and its parameters have not been asked for
+
   u64 log_end() const { return log_start + log.size(); }
   bool has_given(u32 id) const { return id != 0 && id <= highest_id; }
   DeltaObject* find(u32 id) {
@@ -79,6 +83,8 @@ bool may_touch(Registration registration);
 
 void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry);
 void log_rebuild(Registration registration);
+// This side's table no longer follows the partner's copy.
+void give_up(Registration registration);
 void empty_log(DeltaRegistry& registry);
 
 constexpr bool is_notice(u32 operation) {

@@ -330,9 +330,10 @@ GetCode zop_LZDecompressTable(ZOP_HANDLE handle, ZopRecvDesc* descriptor) {
   const u32 sent = descriptor->sent_line_length;
   if (size < 0 || sent == 0) return not_expandable(handle, size < 0 ? size : ITS_ERROR, pieces);
   const u64 lines = (static_cast<u64>(size) + sent - 1) / sent;
-  // The splitter's buffer is sized by the width, also when no line follows.
-  if (const GetCode refusal = allow_lines(*connection, *descriptor, std::max<u64>(lines, 1),
-                                          ItLengU(descriptor->table))) {
+  // The size is only a claim, and one line and the splitter's buffer are made before bytes come.
+  const u32 width = ItLengU(descriptor->table);
+  const u64 paid = std::min(lines, (2 * static_cast<u64>(size) + width - 1) / std::max(width, 1u));
+  if (const GetCode refusal = allow_lines(*connection, *descriptor, lines - paid + 1, width)) {
     return refusal;
   }
 

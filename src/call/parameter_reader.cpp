@@ -1,5 +1,6 @@
 #include "call/parameter_reader.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -144,7 +145,25 @@ GetCode read_resizing(ZopCntl& connection, u32 length, bool scrambled, Resize re
   return result;
 }
 
-GetCode read_c_string(ZopCntl& connection, const ZopRecvDesc& descriptor, void* target, u32 length,
+// A program that is asked for each name sees the repetition, and may have taken the first string.
+bool store_string(ZopRecvDesc& descriptor, void* target, u8* string) {
+  std::vector<void*>& filled = descriptor.filled_strings;
+  if (std::ranges::find(filled, target) != filled.end()) {
+    void* earlier;
+    std::memcpy(&earlier, target, sizeof earlier);
+    std::free(earlier);
+  } else if (!descriptor.dynamic) {
+    try {
+      filled.push_back(target);
+    } catch (const std::bad_alloc&) {
+      return false;
+    }
+  }
+  std::memcpy(target, &string, sizeof string);
+  return true;
+}
+
+GetCode read_c_string(ZopCntl& connection, ZopRecvDesc& descriptor, void* target, u32 length,
                       bool scrambled) {
   const ZOP_HANDLE handle = connection.handle;
   u8* string = nullptr;
@@ -153,10 +172,9 @@ GetCode read_c_string(ZopCntl& connection, const ZopRecvDesc& descriptor, void* 
     if (resized) (string = resized)[size] = 0;
     return resized;
   });
-  if (result == ZOPGET_OK && !string) result = ZOPGET_NO_MEMORY;
   if (result == ZOPGET_OK) {
-    std::memcpy(target, &string, sizeof string);
-    return ZOPGET_OK;
+    if (string && store_string(descriptor, target, string)) return ZOPGET_OK;
+    result = ZOPGET_NO_MEMORY;
   }
   std::free(string);
   if (result == ZOPGET_NO_MEMORY) {
@@ -211,8 +229,8 @@ GetCode read_narrowed_wide_text(ZopReadSource* source, const ZopValueInfo& value
   return ZOPGET_OK;
 }
 
-GetCode read_value(ZopCntl& connection, const ZopRecvDesc& descriptor, ZopValueInfo& value,
-                   u32 length, bool scrambled) {
+GetCode read_value(ZopCntl& connection, ZopRecvDesc& descriptor, ZopValueInfo& value, u32 length,
+                   bool scrambled) {
   if (!value.address || !holds_address(value.type)) [[likely]] {
     if (value.type == ZOPTYPE_CHAR) value.no_convert = connection.conversion.off;
     ZopReadSource source = {connection.handle};

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "call/delta_records.h"
 #include "call/owned_table.h"
@@ -104,6 +105,9 @@ struct ZopRecvDesc {
   // For the bound on what a partner can make this side allocate (line_allowance.h).
   double bytes_before = 0;  // that the connection had read when this receive began
   u64 line_memory = 0;
+
+  // The places that hold a string of this receive, which a second value of their name must free.
+  std::vector<void*> filled_strings;
 
   // ---- How it has ended ----
   bool mark_seen = false;  // kIdReceiveMark

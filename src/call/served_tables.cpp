@@ -1,5 +1,6 @@
 #include "call/served_tables.h"
 
+#include <algorithm>
 #include <cstring>
 #include <span>
 
@@ -23,6 +24,16 @@ void append_lines(ITAB_H target, ITAB_H source) {
   }
 }
 
+// A caller may name one shared table twice. The entry that has made it is its owner, or else the
+// first.
+bool is_second_name(std::span<const ZOP_TABLE> all, const ZOP_TABLE& entry) {
+  if (entry.ithandle == nullptr || entry.newitab != kProgramsTable) return false;
+  return std::ranges::any_of(all, [&](const ZOP_TABLE& other) {
+    if (other.ithandle != entry.ithandle || other.newitab == kSharedByValue) return false;
+    return other.newitab != kProgramsTable || &other < &entry;
+  });
+}
+
 }  // namespace
 
 void zop_expect_tables(ZOP_TABLE* tables) {
@@ -35,6 +46,10 @@ void zop_expect_tables(ZOP_TABLE* tables) {
 bool zop_settle_tables(ZOP_TABLE* tables) {
   for (ZOP_TABLE& entry : entries(tables)) {
     if (entry.newitab == kSharedByValue && copy_tab(&entry) != 0) return false;
+    if (is_second_name(entries(tables), entry)) {
+      if (copy_tab(&entry) != 0) return false;
+      if (entry.itmode == ZOP_ITMODE_KEEPALIVE) entry.newitab = kMadeToKeep;
+    }
     if (entry.ithandle != nullptr && is_empty(entry.ithandle)) ItFreeU(entry.ithandle);
   }
   return true;
@@ -44,6 +59,15 @@ void zop_hand_tables_on(const ZOP_TABLE* tables) {
   for (const ZOP_TABLE& entry : entries(tables)) {
     if (entry.newitab == kMadeByReference) delta_hand_on(entry.ithandle);
   }
+}
+
+void zop_abandon_tables(ZOP_TABLE* tables) {
+  for (ZOP_TABLE& entry : entries(tables)) {
+    if (entry.newitab != kSharedByValue && !is_second_name(entries(tables), entry)) continue;
+    entry.ithandle = nullptr;
+    entry.newitab = kProgramsTable;
+  }
+  zop_delete_made_tables(tables);
 }
 
 void zop_delete_made_tables(ZOP_TABLE* tables) {

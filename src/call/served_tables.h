@@ -17,9 +17,12 @@ enum TableOrigin : u32 {
 
 // Before the receive: none has come yet.
 void zop_expect_tables(ZOP_TABLE* tables);
-// After it: copies those of kSharedByValue, and frees the memory of empty ones. False without
-// memory.
+// After it: copies those of kSharedByValue and those that another entry holds too, and frees the
+// memory of empty ones. False without memory.
 bool zop_settle_tables(ZOP_TABLE* tables);
+
+// When it has failed: leaves only the tables that the program is to free, each in one entry.
+void zop_abandon_tables(ZOP_TABLE* tables);
 // Before the answer's log of changes is written.
 void zop_hand_tables_on(const ZOP_TABLE* tables);
 // Deletes those that are the library's, and clears their entries.

@@ -28,7 +28,7 @@ ReceiveResult receive_data(ZOP_HANDLE handle, ZopFindCtx& places) {
   if (result != RCV_OK) {
     // No answer will come to delete the tables, and the rest of the message is unread.
     zop_close_after_failure(ref);
-    zop_delete_made_tables(places.tables);
+    zop_abandon_tables(places.tables);
   }
   return result;
 }
@@ -61,6 +61,7 @@ IoCode write_exception(ZOP_HANDLE handle, TextView key, const ZOP_TABLE* tables)
   if (const IoCode code = put_empty(handle, kIdReply)) return code;
   zop_hand_tables_on(tables);
   if (const IoCode code = ox_zopplog(handle)) return code;
+  delta_call_answered(handle);
   if (const IoCode code = put_text(handle, kIdException, key)) return code;
   return ox_zopput_end(handle);
 }

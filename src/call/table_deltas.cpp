@@ -27,6 +27,25 @@ u32 id_for_new_object(DeltaRegistry& registry, u32 requested) {
   return registry.highest_id + 1;  // 0 when they are used up
 }
 
+// What a line held must not go out once it is deleted: the program may have removed it so that the
+// partner doesn't see it. Follows the line back through the log, as its number changes.
+void forget_line(Registration at, u32 line) {
+  DeltaRegistry& registry = *at.registry;
+  for (u64 end = registry.log_end(); end > std::max(at.object->since, registry.log_start); --end) {
+    DeltaLogEntry& entry = registry.log[end - 1 - registry.log_start];
+    if (entry.id != at.id || entry.line == 0 || entry.line > line) continue;
+    const bool adds = entry.operation == kDeltaAppend || entry.operation == kDeltaInsert;
+    if (entry.operation == kDeltaDelete) {
+      ++line;
+    } else if (entry.line == line) {
+      entry.info = kLineIsGone;
+      if (adds) return;
+    } else if (adds) {
+      --line;
+    }
+  }
+}
+
 void log_change(Registration at, const DeltaLogEntry& change) {
   DeltaObject& object = *at.object;
   if (object.discarded || object.withdrawn || object.rebuild_pending) return;
@@ -37,6 +56,7 @@ void log_change(Registration at, const DeltaLogEntry& change) {
   }
   object.changed = true;
   if (object.confirmation_requested) return;  // the confirmation will ask for a rebuild
+  if (change.operation == kDeltaDelete) forget_line(at, change.line);
   if (change.operation != kDeltaRebuild) append_to_log(*at.registry, change);
   if (change.operation == kDeltaRebuild || at.registry->log.size() > kLongestLog) log_rebuild(at);
 }
@@ -134,6 +154,7 @@ bool delta_set_enabled(ZOP_HANDLE handle, bool suspend) {
   DeltaHead& delta = connection->delta;
   const bool before = delta.receiving_thread != 0;
   delta.receiving_thread = suspend ? this_thread() : 0;
+  if (suspend && delta.registry) delta.registry->call_unread = false;
   return before && !delta.off;
 }
 

@@ -98,6 +98,22 @@ DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id);
 // DELTA_INVALID_LINE for a line that isn't there.
 GetCode ox_deltapb(ZOP_HANDLE handle, const DeltaLogEntry* change, void** line);
 
+// ---- A call that this side serves --------------------------------------------------------------
+
+// Its head has been read. If this side writes before it has received the rest, the changes in there
+// are lost; the message then withdraws all objects.
+void delta_call_arrived(ZOP_HANDLE handle);
+
+// The object has come as the table of that name.
+void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name);
+
+// For all tables of the reply, before the first is written. Changes reach the caller's copy of a
+// table, not its parameter of that name: so the object of a table that the call has not brought
+// under this name alone is withdrawn, and the table goes whole.
+void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
+
+void delta_call_answered(ZOP_HANDLE handle);
+
 // ---- Upkeep ------------------------------------------------------------------------------------
 // Forgets all objects of the connection, and its log; ids begin at 1 again.
 void delta_detach_head(ZOP_HANDLE handle);

@@ -60,6 +60,7 @@ TEST_F(TableDeltas, ASharedTableGoesAsItsChanges) {
   set(ItGupLineU(table, 2), 21);
   ItDelLineU(table, 1);
   EXPECT_EQ(send(table), (Containers{{kIdTableName, bytes_of(u"T")}, about(kIdTableObject, 1)}));
+  delta_note_parameter(handle, 1, u"T");
   EXPECT_EQ(send(table, 0, kDirectionReply), Containers{});
   EXPECT_EQ(log(), (Containers{{kIdDeltaLogMore, numbers({kDeltaUpdate, 1, 2})},
                                {kIdDeltaData, {21}},
@@ -97,6 +98,22 @@ TEST_F(TableDeltas, ACopyFollowsAnyRunOfChanges) {
     }
     ASSERT_EQ(lines_of(copy), lines_of(table)) << round;
   }
+}
+
+TEST_F(TableDeltas, WhatADeletedLineHeldDoesNotGoOut) {
+  constexpr u8 kSecret = 99;
+  share(table);
+  set(ItAppLineU(table), kSecret);
+  set(ItGupLineU(table, 2), kSecret);
+  set(ItInsLineU(table, 1), 1);
+  set(ItAppLineU(table), 2);
+  for (const u32 line : {2, 3, 2}) ItDelLineU(table, line);
+  ASSERT_EQ(lines_of(table), (Bytes{1, 2}));
+  Bytes data;
+  for (const Written& w : log()) {
+    if (w.id == kIdDeltaData) data.push_back(w.data.at(0));
+  }
+  EXPECT_EQ(data, (Bytes{1, 2}));
 }
 
 TEST_F(TableDeltas, ChangedLinesHaveThePartnersLayout) {

@@ -176,6 +176,10 @@ GetCode find_table(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaMode mode)
 GetCode begin_table(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaMode mode) {
   const GetCode result = mode == kRebuild ? find_copy(connection, descriptor)
                                           : find_table(connection, descriptor, mode);
+  if (result == ZOPGET_OK && descriptor.table_entry) {
+    delta_note_parameter(connection.handle, descriptor.delta_id,
+                         {descriptor.name, descriptor.name_length});
+  }
   if (result != ZOPGET_OK || !descriptor.table) return result;
   empty(descriptor.table);
 

@@ -213,6 +213,7 @@ TEST_F(TableReader, AFewBytesCannotAskForMuchMemory) {
       p.table(u"T", 0xFFFFFFFF, 1) + cut({{1}}),
       p.table(u"T", 1'000'000'000, 1) + plain({{1}}),
       p.table(u"T", 3'000'000, 100) + cut(Lines(100, {1})),
+      p.table(u"T", 100'000, 1000) + cut(Lines(1000, {1})),
       p.table(u"T", 1'000'000'000, 1) + compressed({{1}}),
       kLatin.header() + kLatin.table(u"WIDE", 1, 1) + compressed({Bytes(100'000)}),
       appends,
@@ -241,10 +242,11 @@ TEST_F(TableReader, LargeTablesOfEmptyLinesPass) {
   connect(kRoleServer);
   const ZOP_TABLE& unsized = want_table(u"U", ZOPTYPE_BYTE, 0);
   const ZOP_TABLE& declared = want_table(u"D", ZOPTYPE_BYTE, 4'000'000);
-  ASSERT_EQ(receive(kUnicode.table(u"U", 100'000, 300) + cut(Lines(300, {0})) +
+  ASSERT_EQ(receive(kUnicode.table(u"U", 14'000, 2000) + cut(Lines(2000, {0})) +
                     kUnicode.table(u"D", 4'000'000, 8) + cut(Lines(8, {0}))),
             RCV_OK);
-  EXPECT_EQ(ItFillU(unsized.ithandle), 300u);
+  EXPECT_EQ(ItFillU(unsized.ithandle), 2000u);
+  ItDeleteU(std::exchange(tables[0].ithandle, nullptr));
   EXPECT_EQ(ItFillU(declared.ithandle), 8u);
   ASSERT_EQ(receive(kUnicode.table(u"U", 100'000, 200) + compressed(Lines(200, Bytes(100'000)))),
             RCV_OK);
