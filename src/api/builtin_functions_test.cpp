@@ -69,9 +69,20 @@ TEST_F(BuiltinFunctionTest, ListsTheFunctionsFromLastToFirst) {
   ZopInstallFunctionU(ZOP_ANY_FUNCTION, zop_ping_handler, nullptr);
   connect();
   Texts lines = documentation();
-  const Texts first = {ZOP_ANY_FUNCTION, u"", u"   documentation not availabale",
-                       u" SYSTEM MESSAGE:  This function is reserved for the ZOP-library!", u"", u"",
-                       u"Z_LONG", u"", u" " + full, u" b", u" c", u"", u"", u"",
+  const Texts first = {ZOP_ANY_FUNCTION,
+                       u"",
+                       u"   documentation not availabale",
+                       u" SYSTEM MESSAGE:  This function is reserved for the ZOP-library!",
+                       u"",
+                       u"",
+                       u"Z_LONG",
+                       u"",
+                       u" " + full,
+                       u" b",
+                       u" c",
+                       u"",
+                       u"",
+                       u"",
                        u"ZOP_TRUSTED_SYSTEM_SECURITY"};
   ASSERT_GT(lines.size(), first.size());
   EXPECT_EQ(Texts(lines.begin(), lines.begin() + first.size()), first);
@@ -84,7 +95,8 @@ TEST_F(BuiltinFunctionTest, AnswersAProviderTestWithoutADescription) {
   ASSERT_EQ(zop_install_fields_structure(), ZOP_OK);
   connect();
   const OwnedTable fields = text_table(70), lines = text_table(17, {u"a"});
-  ZOP_TABLE tables[] = {entry(u"ZOP_FIELDS", fields, zop_system_types.fields), entry(u"TAB", lines), {}};
+  ZOP_TABLE tables[] = {
+      entry(u"ZOP_FIELDS", fields, zop_system_types.fields), entry(u"TAB", lines), {}};
   i32 length = -1;
   VEM_UC code_page[5] = {};
   const ZOP_PARAMETER exporting[] = {

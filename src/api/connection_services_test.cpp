@@ -14,11 +14,14 @@ TEST_F(ConnectionServiceTest, ChangesAPasswordWithoutTracingIt) {
       u"SUSR_USER_CHANGE_PASSWORD_ZOP",
       [](ZOP_HANDLE handle) {
         VEM_UC user[20] = {}, old[20] = {}, fresh[20] = {};
-        const ZOP_PARAMETER importing[] = {text_place(u"BNAME", user), text_place(u"PASSWORD", old),
-                                           text_place(u"NEW_PASSWORD", fresh), {}};
+        const ZOP_PARAMETER importing[] = {text_place(u"BNAME", user),
+                                           text_place(u"PASSWORD", old),
+                                           text_place(u"NEW_PASSWORD", fresh),
+                                           {}};
         ZopGetDataU(handle, importing, nullptr);
         received = trimmed(user) + u" " + trimmed(old) + u" " + trimmed(fresh);
-        return fresh[0] == u' ' ? ZopRaiseU(handle, u"WEAK") : ZopSendDataU(handle, nullptr, nullptr);
+        return fresh[0] == u' ' ? ZopRaiseU(handle, u"WEAK")
+                                : ZopSendDataU(handle, nullptr, nullptr);
       },
       nullptr);
   ZopRegisterPasswordChangerU([](void* failed, VEM_UC*, u32) { return failures_told += !!failed; });
@@ -26,10 +29,10 @@ TEST_F(ConnectionServiceTest, ChangesAPasswordWithoutTracingIt) {
   zop_settings.trace_dump_level = 1;
 
   for (const auto& [release, scrambled] : {std::pair(u"46B", 0u), {u"46C", 3u}, {u"640", 3u}}) {
-    hang_up();
-    prepare_server = [release](ZopCntl& server) { set_text(server.own_release, release); };
-    connect();
+    reconnect();
+    ASSERT_EQ(call(u"ZOP_PING"), ZOP_OK);
     ZopCntl& connection = block_of(client);
+    set_text(connection.partner.release, release);
     connection.traced = true;
     sent_by(kRoleClient);
     EXPECT_EQ(zop_changepass(&connection, client, u"ME", u"~~~~~~~~~~", u"^^^^"), ZOP_OK);

@@ -69,6 +69,7 @@ ZOP_RC check_and_call(const Step& step, ZOP_HANDLE handle, const Ids& ids,
     return rc;
   }
   if (error != nullptr) *error = {};
+  zop_clear_message();  // that of an earlier refusal would be told in place of an exception
   if (const ZOP_RC rc = call(step, handle, ids)) return zop_fail_with_last_error(rc, error);
   if (const ZOP_RC rc = step.ends ? ox_zopreset_send_h(handle) : ZOP_OK) {
     ZOP_TRACE(handle, u" %s: [%u] ZopCleanUp failed\n", step.api_name, handle);

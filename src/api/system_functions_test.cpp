@@ -31,7 +31,8 @@ TEST_F(SystemFunctionTest, StartsOnlyTheProgramsThatAreAllowed) {
   const std::filesystem::path mark = std::filesystem::path(folder.path) / "mark";
   const std::u16string argument = u" " + text_from_system(mark.string());
   EXPECT_EQ(start(u"  "), u"Command is empty");
-  EXPECT_EQ(start(u"/usr/bin/touch" + argument), u"ZOP partner does not allow to start any program");
+  EXPECT_EQ(start(u"/usr/bin/touch" + argument),
+            u"ZOP partner does not allow to start any program");
 
   ASSERT_EQ(ZopAllowStartProgramU(u"/usr/lib/; ;;/opt/b;"), ZOP_OK);
   platform::set_environment("UP", "/usr/lib/..");

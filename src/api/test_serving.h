@@ -16,6 +16,7 @@ class ServingTest : public ConversationTest {
     ZopInitU();
     drivers_.emplace();  // in place of those that the start has registered
     serve = [this](ZOP_HANDLE server) {
+      set_text(block_of(server).own_kind, u"E");  // as ZopAcceptU does
       prepare_server(block_of(server));
       const ConnectionRef ref = zop_connection_ref(server);
       ZOP_RC rc = ZOP_OK;

@@ -22,10 +22,7 @@ class TransactionalCallTest : public ServingTest {
     ZopInstallFunctionU(ZOP_ANY_FUNCTION, note_call, nullptr);
     ZopUninstallFunctionU(u"AZOP_DEST_SHIP");
     ZopUninstallFunctionU(u"API_CLEAR_TID");
-    prepare_server = [](ZopCntl& server) {
-      set_text(server.own_kind, u"3");
-      set_text(server.own_release, u"46C");
-    };
+    prepare_server = [](ZopCntl& server) { set_text(server.own_kind, u"3"); };
     connect();
     EXPECT_EQ(call(u"ZOP_PING"), ZOP_OK);
   }
@@ -33,17 +30,19 @@ class TransactionalCallTest : public ServingTest {
   static ZOP_RC note_call(ZOP_HANDLE handle) {
     VEM_UC name[ZOP_NAME_UNITS], texts[4][129] = {};
     ZopGetNameU(handle, name);
-    const ZOP_PARAMETER importing[] = {
-        text_place(u"TID", texts[0]), text_place(u"TRANS_ID", texts[1]),
-        text_place(u"EXT_TRANS_ID", texts[2]), text_place(u"EXT_TRANS_ID_LEN", texts[3]), {}};
+    const ZOP_PARAMETER importing[] = {text_place(u"TID", texts[0]),
+                                       text_place(u"TRANS_ID", texts[1]),
+                                       text_place(u"EXT_TRANS_ID", texts[2]),
+                                       text_place(u"EXT_TRANS_ID_LEN", texts[3]),
+                                       {}};
     ServedTables tables(ZOP_TABLE_PARAM(u"STATE", ZOPTYPE_CHAR, 932, nullptr));
     if (const ZOP_RC rc = ZopGetDataU(handle, importing, tables.entries)) return rc;
     std::u16string& noted = self->calls.emplace_back(name);
     for (const auto& text : texts) noted += text[0] ? u" " + trimmed(text) : u"";
     self->state = texts_of(tables.entries[0].ithandle);
     if (self->raises) return ZopRaiseTablesU(handle, u"REFUSED", tables.entries);
-    const ZOP_PARAMETER exporting[] = {text_parameter(u"TRANS_ID", u"T1"),
-                                       text_parameter(u"ENQUEUED", self->enqueued), {}};
+    const ZOP_PARAMETER exporting[] = {
+        text_parameter(u"TRANS_ID", u"T1"), text_parameter(u"ENQUEUED", self->enqueued), {}};
     return ZopSendDataU(handle, exporting, tables.entries);
   }
 
@@ -108,9 +107,9 @@ TEST_F(TransactionalCallTest, DrivesASystemsTransaction) {
   EXPECT_EQ(ZopTxAbortU(client, nullptr, 0, id, &error), ZOP_OK);
   EXPECT_EQ(ZopTxStartU(client, u"EXT", 33, id, &error), ZOP_FAILURE);
   EXPECT_EQ(error.group, ZOP_ERROR_PROGRAM);
-  EXPECT_EQ(calls, (Texts{u"TH_TX_TRANS_ID", u"TH_TX_PREPARE T1 EXT 0003",
-                          u"TH_TX_COMMIT T1 EXT 0003", u"SYSTEM_RESET_ZOP_SERVER",
-                          u"TH_TX_ABORT T1", u"SYSTEM_RESET_ZOP_SERVER"}));
+  EXPECT_EQ(calls,
+            (Texts{u"TH_TX_TRANS_ID", u"TH_TX_PREPARE T1 EXT 0003", u"TH_TX_COMMIT T1 EXT 0003",
+                   u"SYSTEM_RESET_ZOP_SERVER", u"TH_TX_ABORT T1", u"SYSTEM_RESET_ZOP_SERVER"}));
   raises = true;
   EXPECT_EQ(ZopTxCommitU(client, nullptr, 0, id, &error), ZOP_EXCEPTION);
   EXPECT_EQ(TextView(error.key), u"REFUSED");

@@ -15,7 +15,7 @@ constexpr VEM_UC kTid[] = u"0A0000010001000000010001";
 constexpr VEM_UC kOtherTid[] = u"0A0000010001000000010002";
 
 class UnitTest : public ServingTest {
- protected:
+ public:
   UnitTest() {
     self = this;
     ZopInstallTransactionControl2U(check, commit, rollback, confirm);
@@ -111,7 +111,7 @@ TEST_F(UnitTest, IsExecutedOnceHoweverOftenItIsSent) {
   EXPECT_EQ(send(tid), ZOP_OK);
   EXPECT_EQ(ZopConfirmTransIDU(client, tid), ZOP_OK);
   EXPECT_EQ(take_steps(), "check check confirm");
-  EXPECT_EQ(booked, std::vector{payload});
+  EXPECT_EQ(booked, std::vector<Bytes>(1, payload));
   EXPECT_TRUE(executed.empty());
 }
 
@@ -124,7 +124,7 @@ TEST_F(UnitTest, ArrivesWholeWhereverItsLinesEnd) {
       payload.resize(size);
       for (u32 at = 0; at < size; ++at) payload[at] = static_cast<u8>(at * 7 + at / 251);
       ASSERT_EQ(send(), ZOP_OK) << size;
-      ASSERT_EQ(std::exchange(booked, {}), std::vector{payload}) << size;
+      ASSERT_EQ(std::exchange(booked, {}), std::vector<Bytes>(1, payload)) << size;
       executed.clear();
     }
   }
@@ -315,7 +315,8 @@ TEST_F(UnitTest, CallsThePlainCallbacksFirstAndLogsEveryStep) {
   hang_up();
   std::ostringstream logs;
   for (const auto& file : std::filesystem::directory_iterator(folder.path)) {
-    if (file.path().filename().string().starts_with("tzop")) logs << std::ifstream(file.path()).rdbuf();
+    if (file.path().filename().string().starts_with("tzop"))
+      logs << std::ifstream(file.path()).rdbuf();
   }
   for (const char* text : {"RECRDC", "CALLRC", "CHECK ", "PLAYBK", "COMMIT", "CONFMC", "CONFM ",
                            "TID=0A0000010001000000010001  TID_CHECK_RC=0  Fill(DATA)=1\n"}) {
