@@ -27,16 +27,6 @@ constexpr VEM_UC kAwait[] = u"VEM_CMACCPTP";
 constexpr u32 kNoLimit = 0xFFFFFFFF;
 
 // ---- Both ways -------------------------------------------------------------------------------
-// Gives the entry the id, or tells the gateway that it cannot have it.
-bool claim_or_refuse(const VEM_UC* call, CpicConv* conv, const u8* conversation_id) {
-  if (cpic::claim_conversation_id(conv, conversation_id)) return true;
-  STICheckDupConv(conv->gwhost.get(), conv->gwserv.get(), conversation_id, 1);
-  TRACE(1, u"%s: found duplicate conversation id\n", call);
-  STISendErrInfo(conv, conversation_id, conv->gw_version, appc::DEALLOCATE, GW_DUPLICATE_CVID,
-                 CM_DEALLOCATED_ABEND);
-  return false;
-}
-
 u32 refuse_for_security(CpicConv* conv, u32 code) {
   return cpic::end_with_error(conv, C_QAP_ERROR, CM_SECURITY_NOT_VALID, code);
 }
@@ -152,7 +142,7 @@ u32 take_passed_conversation(CpicConv* registration, const PassingMessage& messa
                              u8* conversation_id) {
   CpicConv* conv = nullptr;
   if (const u32 code = make_passed_entry(registration, &conv)) return code;
-  if (!claim_or_refuse(kAwait, conv, message.header + appc::kConvId)) {
+  if (!cpic::claim_or_refuse(kAwait, conv, message.header + appc::kConvId)) {
     STIInitConv(conv);  // the gateway counts the program as waiting again
     return CM_DEALLOCATED_ABEND;
   }
@@ -311,7 +301,7 @@ u32 accept_started(const GatewayArguments& gateway, u8* conversation_id) {
   }
   conv->protocol = appc::EXT;
   conv->conn_idx = static_cast<u16>(STIGetArgIdx());
-  if (!claim_or_refuse(kAccept, conv, conversation_id)) {
+  if (!cpic::claim_or_refuse(kAccept, conv, conversation_id)) {
     return cpic::end_conversation(conv, CM_DEALLOCATED_ABEND);
   }
   if (is_protected != 0) {

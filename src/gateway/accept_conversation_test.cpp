@@ -103,6 +103,7 @@ TEST_F(AcceptConversation, AnIdThatIsTakenOrBlankRefusesOnlyThatCaller) {
   EXPECT_EQ(accept(passing()), 17u);
   EXPECT_EQ(error_field(ERR_FLD_RC), "736");
   EXPECT_EQ(accept(passing("        ")), 17u);
+  EXPECT_EQ(error_field(ERR_FLD_RC), "736");
   EXPECT_EQ(next_request(), appc::VEM_ACCPTP);
   expect_refusal(17, 736);
   ASSERT_EQ(accept(passing("S0000002")), 0u);

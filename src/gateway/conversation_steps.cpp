@@ -44,6 +44,23 @@ u32 begin_call(const VEM_UC* call, const u8* conversation_id, u8 function, CpicC
   return find_conversation(conversation_id, function, conv);
 }
 
+bool claim_or_refuse(const VEM_UC* call, CpicConv* conv, const u8* conversation_id) {
+  if (claim_conversation_id(conv, conversation_id)) return true;
+  record_duplicate_id(conv, conversation_id);
+  TRACE(1, u"%s: found duplicate conversation id\n", call);
+  STISendErrInfo(conv, conversation_id, conv->gw_version, appc::DEALLOCATE, GW_DUPLICATE_CVID,
+                 CM_DEALLOCATED_ABEND);
+  return false;
+}
+
+void record_duplicate_id(const CpicConv* conv, const u8* conversation_id) {
+  if (STICheckDupConv(conv->gwhost.get(), conv->gwserv.get(), conversation_id, 1)) return;
+  // It is blank, as that of every entry without one, or its holder has just ended.
+  fail<GW_DUPLICATE_CVID>(CM_DEALLOCATED_ABEND, IdText(conversation_id).text,
+                          HostText(conv->gwhost.get()).text, HostText(conv->gwserv.get()).text, u"",
+                          u"");
+}
+
 u32 end_conversation(CpicConv* conv, u32 code) {
   STIDEAL(conv);
   return code;
@@ -78,6 +95,16 @@ u32 check_send_length(const VEM_UC* call, u32 length, u32 limit) {
   return illegal_number(call, u"send_length", length);
 }
 
+u32 check_secure_step(const VEM_UC* call, const VEM_UC* step, CpicConv* conv,
+                      const EntryWatch& watch, u32 code, i32 block_length) {
+  if (code == CM_OK && static_cast<u32>(block_length) > appc::kMaxBlock) {
+    code = fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
+  }
+  if (code == CM_OK) return CM_OK;
+  TRACE(1, u"%s:%s failed %d\n", call, step, code);
+  return watch.released() ? code : end_with_error(conv, C_QAP_ERROR, CM_SECURITY_NOT_VALID, code);
+}
+
 u32 protect_data(const VEM_UC* call, CpicConv* conv, u8* conversation_id, const void* data,
                  u32* length, u8* extension) {
   TRACE(2, u"---> start qap processing\n");
@@ -86,13 +113,8 @@ u32 protect_data(const VEM_UC* call, CpicConv* conv, u8* conversation_id, const 
   i32 block_length = 0;
   u32 code = STIQapOut(conversation_id, conv, conv->header(), data, static_cast<i32>(*length),
                        &block, &block_length, extension, nullptr);
-  if (code == CM_OK && static_cast<u32>(block_length) > appc::kMaxBlock) {
-    code = fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
-  }
-  if (code != CM_OK) {
-    TRACE(1, u"%s:STIQapOut failed %d\n", call, code);
-    return watch.released() ? code : end_with_error(conv, C_QAP_ERROR, CM_SECURITY_NOT_VALID, code);
-  }
+  code = check_secure_step(call, u"STIQapOut", conv, watch, code, block_length);
+  if (code != CM_OK) return code;
   *length = static_cast<u32>(block_length);
   if (*length != 0) std::memmove(conv->data(), block, *length);
   TRACE(2, u"<--- end qap processing\n");

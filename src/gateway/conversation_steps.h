@@ -33,6 +33,10 @@ u32 find_conversation(const u8* conversation_id, u8 function, CpicConv** conv);
 // The same after the check for a missing id and the banner.
 u32 begin_call(const VEM_UC* call, const u8* conversation_id, u8 function, CpicConv** conv);
 
+// Gives the entry the id that its gateway names, or records why not and tells the gateway.
+[[nodiscard]] bool claim_or_refuse(const VEM_UC* call, CpicConv* conv, const u8* conversation_id);
+void record_duplicate_id(const CpicConv* conv, const u8* conversation_id);
+
 // Ends the conversation and answers the code.
 u32 end_conversation(CpicConv* conv, u32 code);
 // The same, after the partner has been sent the two codes and the thread's error record.
@@ -71,6 +75,11 @@ u32 place_data(const VEM_UC* call, CpicConv* conv, const void* data, u32* length
 // Its protected half. With an extension, conv->header() and it open the conversation on the way.
 u32 protect_data(const VEM_UC* call, CpicConv* conv, u8* conversation_id, const void* data,
                  u32* length, u8* extension);
+
+// After a step of the secure layer, which may have ended the conversation itself: 0 when it has
+// given a block that fits a message. Else the partner is told and the conversation ends.
+u32 check_secure_step(const VEM_UC* call, const VEM_UC* step, CpicConv* conv,
+                      const EntryWatch& watch, u32 code, i32 block_length);
 
 // From this many sends without an answer on, the next one waits for the gateway.
 constexpr u32 kMaxAsyncSends = 5;

@@ -6,6 +6,7 @@
 #include "gateway/conversation_steps.h"
 #include "gateway/cpic_setup.h"
 #include "gateway/cpic_trace.h"
+#include "gateway/network_text_fields.h"
 #include "gateway/other_gateway_connects.h"
 #include "gateway/program_arguments.h"
 #include "network/network_handles.h"
@@ -15,6 +16,7 @@ namespace {
 
 using cpic::answer;
 using cpic::missing_argument;
+using gateway::copy_text;
 using std::u16string_view;
 
 constexpr i32 kNoLimit = -1;
@@ -28,12 +30,6 @@ u32 succeed(const VEM_UC* call, u32* rc) {
 constexpr VEM_UC kAnalyzeRoute[] = u"STIAnalyzeRoute";
 constexpr u16string_view kDispatcherService = u"vemdp";
 constexpr u16string_view kGatewayService = u"vemgw";
-
-VEM_UC* copy_text(VEM_UC* target, u16string_view text) {
-  VEM_UC* const end = std::ranges::copy(text, target).out;
-  *end = 0;
-  return end;
-}
 
 // When the route ends in the marker and a value, takes both off it.
 bool take_last(u16string_view* route, u16string_view marker, u16string_view* value) {

@@ -65,13 +65,8 @@ u32 deliver_protected(const VEM_UC* call, CpicConv* conv, const Answer& answer,
   i32 length = 0;
   u32 code = STIQapIn(id, conv, conv->header(), answer.data.data(),
                       static_cast<i32>(answer.data.size()), &data, &length, nullptr);
-  if (code == CM_OK && static_cast<u32>(length) > appc::kMaxBlock) {
-    code = fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
-  }
-  if (code != CM_OK) {
-    TRACE(1, u"%s:STIQapIn failed %d\n", call, code);
-    return watch.released() ? code : end_with_error(conv, C_QAP_ERROR, CM_SECURITY_NOT_VALID, code);
-  }
+  code = check_secure_step(call, u"STIQapIn", conv, watch, code, length);
+  if (code != CM_OK) return code;
   TRACE(2, u"<--- end qap processing\n");
   return deliver(call, conv, {data, static_cast<u32>(length)},
                  results_in(conv->header(), answer.rc), receipt);

@@ -6,6 +6,7 @@
 
 #include "gateway/appc_header.h"
 #include "gateway/cpic_codes.h"
+#include "gateway/network_text_fields.h"
 #include "text/formatted_text.h"
 
 namespace {
@@ -18,6 +19,7 @@ struct Named {
   { constant, u"" #constant }
 
 using namespace appc;
+using gateway::copy_text;
 
 // clang-format off
 constexpr Named kClientInfos[] = {NAMED(NO_CLIENT_INFO), NAMED(EXTERNAL_CLIENT), NAMED(Y5_CLIENT)};
@@ -160,13 +162,6 @@ constexpr const VEM_UC* kVectorFlags[] = {
 };
 // clang-format on
 
-// Answers the place of the terminator.
-VEM_UC* put_text(VEM_UC* buffer, std::u16string_view text) {
-  VEM_UC* const end = std::ranges::copy(text, buffer).out;
-  *end = 0;
-  return end;
-}
-
 const VEM_UC* name_of(std::span<const Named> table, i32 value, VEM_UC* buffer) {
   if (buffer == nullptr) return u"";
   const auto row = std::ranges::find(table, value, &Named::value);
@@ -174,15 +169,15 @@ const VEM_UC* name_of(std::span<const Named> table, i32 value, VEM_UC* buffer) {
     sprintfU16(buffer, u"%d", value);
     return buffer;
   }
-  put_text(buffer, row->name);
+  copy_text(buffer, row->name);
   return row->name;
 }
 
 const VEM_UC* names_of(std::span<const VEM_UC* const> bits, u8 flags, VEM_UC* buffer) {
   if (buffer == nullptr) return u"";
-  VEM_UC* end = put_text(buffer, u"");
+  VEM_UC* end = copy_text(buffer, u"");
   for (std::size_t bit = 0; bit < bits.size(); ++bit) {
-    if ((flags >> bit & 1) != 0) end = put_text(end, bits[bit]);
+    if ((flags >> bit & 1) != 0) end = copy_text(end, bits[bit]);
   }
   return buffer;
 }
@@ -235,7 +230,7 @@ const VEM_UC* GwSwpStateText(i32 value, VEM_UC* buffer) {
 const VEM_UC* GwClientTypeText(u8 value, VEM_UC* buffer) {
   if (buffer == nullptr) return u"";
   const Named* const row = std::ranges::find(kClientTypes, value, &Named::value);
-  put_text(buffer, row != std::end(kClientTypes) ? row->name : u"?");
+  copy_text(buffer, row != std::end(kClientTypes) ? row->name : u"?");
   return buffer;
 }
 

@@ -123,6 +123,12 @@ const VEM_UC* GwFieldToU16(const void* field, VEM_UC* target) {
 
 namespace gateway {
 
+VEM_UC* copy_text(VEM_UC* target, std::u16string_view text) {
+  VEM_UC* const end = std::ranges::copy(text, target).out;
+  *end = 0;
+  return end;
+}
+
 void put_padded(u8* field, u32 width, const VEM_UC* text) {
   std::memset(field, ' ', width);
   if (text == nullptr) return;

@@ -7,6 +7,8 @@
 // null.
 #pragma once
 
+#include <string_view>
+
 #include "platform/error_numbers.h"
 #include "platform/types.h"
 
@@ -32,6 +34,9 @@ const VEM_UC* GwFieldToU16(const void* field, VEM_UC* target);
 namespace gateway {
 
 inline bool is_converted(u32 result) { return result == CONV_OK || result == CONV_TARGET_FULL; }
+
+// With a terminator, whose place it answers. The text may lie in the target, further back.
+VEM_UC* copy_text(VEM_UC* target, std::u16string_view text);
 
 // As much of a text as fits and can be converted, padded with blanks. Null is empty.
 void put_padded(u8* field, u32 width, const VEM_UC* text);

@@ -1,7 +1,9 @@
 #include "gateway/open_send_receive.h"
 
+#include <algorithm>
 #include <cstring>
 
+#include "core/text_fields.h"
 #include "gateway/conversation_settings.h"
 #include "gateway/cpic_trace.h"
 #include "gateway/network_text_fields.h"
@@ -24,8 +26,10 @@ struct Request {
   u32 opcode;
   Receipt receipt;  // its buffer also holds what is sent
 
+  // A caller may have room for more than one answer can bring; its next receives fetch the rest.
   u32 receive_maximum(const CpicConv* conv) const {
-    return (opcode & kOpReceive) != 0 ? cpic::receive_maximum(conv, receipt) : 0;
+    if ((opcode & kOpReceive) == 0) return 0;
+    return std::min(cpic::receive_maximum(conv, receipt), appc::kMaxBlock);
   }
 };
 
@@ -57,6 +61,16 @@ u32 check(const Request& request) {
   }
   code = check_send_length(kCall, request.send_length, appc::kMaxBlock);
   return code == CM_OK ? check_requested_length(kCall, request.receipt.room, INT32_MAX) : code;
+}
+
+u32 check_destination(TextView destination) {
+  u8 field[appc::kShortName];
+  const auto length = static_cast<u32>(std::min(destination.size(), sizeof field));
+  const u32 result =
+      GwCpU16ToNet(field, nullptr, sizeof field, destination.data(), length, false, false);
+  if (gateway::is_converted(result)) return CM_OK;
+  return fail<C_NET_CONVERSION>(CM_PRODUCT_SPECIFIC_ERROR, u"appc_hdr->nparams.cminit.txcom.sdest",
+                                result);
 }
 
 u32 put_text(u8* field, u32 width, const VEM_UC* text, u32 length, const VEM_UC* field_name) {
@@ -119,13 +133,7 @@ u32 take_answer(CpicConv* conv, const Request& request, u8* conversation_id) {
   if (answer.rc != CM_OK && answer.rc != CM_DEALLOCATED_NORMAL)
     return end_conversation(conv, answer.rc);
   const u8* const id = answer.header + appc::kConvId;
-  if (!claim_conversation_id(conv, id)) {
-    TRACE(1, u"%s: found duplicate conversation id\n", kCall);
-    record_duplicate_id(conv, id);
-    STISendErrInfo(conv, id, conv->gw_version, appc::DEALLOCATE, GW_DUPLICATE_CVID,
-                   CM_DEALLOCATED_ABEND);
-    return end_conversation(conv, CM_DEALLOCATED_ABEND);
-  }
+  if (!claim_or_refuse(kCall, conv, id)) return end_conversation(conv, CM_DEALLOCATED_ABEND);
   std::memcpy(conversation_id, id, appc::kIdLength);
   if ((request.opcode & kOpReceive) != 0)
     return deliver_answer(kCall, conv, answer, request.receipt);
@@ -145,11 +153,12 @@ u32 open(u8* conversation_id, const VEM_UC* destination, const Request& request)
   trace_opening_banner(kCall);
   if (const u32 code = ensure_set_up(true)) return code;
   if (destination == nullptr || destination[0] == 0) {
-    TRACE(1, u"%s: no symdest\n", kCall);
+    CPIC_LOG(u"S97", kCall, u"no symdest", u"");
     return fail<C_NO_DESTINATION>(CM_PROGRAM_PARAMETER_CHECK);
   }
   ErrClear();
   if (const u32 code = check(request)) return code;
+  if (const u32 code = check_destination(destination)) return code;
 
   Partner partner;
   partner.destination = destination;

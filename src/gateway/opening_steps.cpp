@@ -36,11 +36,26 @@ u32 start_protection(const VEM_UC* call, const CpicQapData& wanted, CpicConv* co
   return code;
 }
 
-u32 put_long_name(u8* field, u32 width, const VEM_UC* name, const VEM_UC* field_name) {
-  const u32 result =
-      GwCpU16ToNet(field, nullptr, width, name, static_cast<u32>(strlenU16(name)), true, true);
-  if (gateway::is_converted(result)) return CM_OK;
-  return fail<C_NET_CONVERSION>(CM_PRODUCT_SPECIFIC_ERROR, field_name, result);
+u32 put_long_name(u8* field, u32 width, const VEM_UC* name) {
+  return GwCpU16ToNet(field, nullptr, width, name, static_cast<u32>(strlenU16(name)), true, true);
+}
+
+// The LU may be cut, since STSPLN tells it again in full. A TP that is cut is another program.
+u32 put_long_names(const Partner& partner, u8 request, u8* extension) {
+  namespace ext = appc::extension;
+  constexpr u32 kFailed = CM_PRODUCT_SPECIFIC_ERROR;
+  const bool is_plain = request == appc::INITIALIZE_CONVERSATION;
+  u32 result = put_long_name(extension + ext::kLongLu, ext::kLongLuWidth, partner.lu);
+  if (!gateway::is_converted(result)) {
+    return fail<C_NET_CONVERSION>(
+        kFailed, is_plain ? u"vem_params->vem_cminit.long_LU_name" : u"vem_cminit.long_LU_name",
+        result);
+  }
+  result = put_long_name(extension + ext::kLongTp, ext::kLongTpWidth, partner.tp);
+  if (result == CONV_OK) return CM_OK;
+  return fail<C_NET_CONVERSION>(
+      kFailed, is_plain ? u"vem_params->vem_cminit.long_TP_name" : u"vem_cminit.long_TP_name",
+      result);
 }
 
 const VEM_UC* user_name() {
@@ -83,24 +98,8 @@ u32 build_opening(CpicConv* conv, u8 request, const Partner& partner, u8* extens
 
   std::memset(extension, 0, ext::kLength);
   gateway::put_padded(extension + ext::kUserName, ext::kUserWidth, user_name());
-  const bool is_plain = request == appc::INITIALIZE_CONVERSATION;
-  u32 code =
-      put_long_name(extension + ext::kLongLu, ext::kLongLuWidth, partner.lu,
-                    is_plain ? u"vem_params->vem_cminit.long_LU_name" : u"vem_cminit.long_LU_name");
-  if (code == CM_OK) {
-    code = put_long_name(
-        extension + ext::kLongTp, ext::kLongTpWidth, partner.tp,
-        is_plain ? u"vem_params->vem_cminit.long_TP_name" : u"vem_cminit.long_TP_name");
-  }
+  const u32 code = put_long_names(partner, request, extension);
   return code == CM_OK ? code : end_conversation(conv, code);
-}
-
-void record_duplicate_id(const CpicConv* conv, const u8* conversation_id) {
-  if (STICheckDupConv(conv->gwhost.get(), conv->gwserv.get(), conversation_id, 1)) return;
-  // It is blank, as that of every entry without one, or its holder has just ended.
-  fail<GW_DUPLICATE_CVID>(CM_DEALLOCATED_ABEND, IdText(conversation_id).text,
-                          HostText(conv->gwhost.get()).text, HostText(conv->gwserv.get()).text, u"",
-                          u"");
 }
 
 }  // namespace cpic

@@ -13,7 +13,4 @@ u32 connect_to_partner(const VEM_UC* call, const Partner& partner, CpicConv** co
 // Writes the request's header to conv->header(), and its extension.
 u32 build_opening(CpicConv* conv, u8 request, const Partner& partner, u8* extension);
 
-// Records that the gateway has handed out an id that cannot be the conversation's.
-void record_duplicate_id(const CpicConv* conv, const u8* conversation_id);
-
 }  // namespace cpic

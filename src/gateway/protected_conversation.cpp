@@ -7,6 +7,7 @@
 #include "gateway/conversation_steps.h"
 #include "gateway/cpic_setup.h"
 #include "gateway/cpic_trace.h"
+#include "gateway/network_text_fields.h"
 #include "gateway/program_arguments.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
@@ -70,7 +71,7 @@ u32 read_text(const VEM_UC* name, Sources sources, VEM_UC* setting) {
   if (text.size() > CpicQapData::kMaxText) {
     return cpic::too_long(kGetEnv, name, text.size(), CpicQapData::kMaxText);
   }
-  *std::ranges::copy(text, setting).out = 0;
+  gateway::copy_text(setting, text);
   TRACE(2, u"%s: %s=%s\n", kGetEnv, name, setting);
   return CM_OK;
 }
@@ -81,7 +82,7 @@ void strip_quotes(const VEM_UC* name, VEM_UC* setting) {
   TRACE(2, u"%s: strip off quotes %s\n", kInit, name);
   text.remove_prefix(1);
   if (text.ends_with(u'"')) text.remove_suffix(1);
-  *std::ranges::copy(text, setting).out = 0;
+  gateway::copy_text(setting, text);
 }
 
 // ---- Questions -------------------------------------------------------------------------------
@@ -115,7 +116,7 @@ u32 give_partner_name(const u8* conversation_id, VEM_UC* name, i32 size) {
   if (!secure_layer.partner_name(session, &found)) return CM_PRODUCT_SPECIFIC_ERROR;
   const u16string_view text = found;
   if (std::ssize(text) >= size) return too_small(kCall, u"qapname", size, text.size());
-  *std::ranges::copy(text, name).out = 0;
+  gateway::copy_text(name, text);
   TRACE(2, u"%s: QAP Name = %s\n%s: ok\n", kCall, name, kCall);
   return CM_OK;
 }

@@ -108,7 +108,7 @@ u32 register_program(const ProgramAtGateway& names, u32* handle, const CpicQapDa
   }
   const RegistrationId id(conv->ni_hdl2);
   if (!cpic::claim_conversation_id(conv, id.bytes())) {  // a gateway has given it to a conversation
-    STICheckDupConv(names.gwhost, names.gwserv, id.bytes(), 1);
+    cpic::record_duplicate_id(conv, id.bytes());
     cpic::close_and_free(conv);
     return CM_PRODUCT_SPECIFIC_ERROR;
   }

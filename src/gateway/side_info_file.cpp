@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "gateway/cpic_texts.h"
+#include "gateway/network_text_fields.h"
 #include "gateway/program_arguments.h"
 #include "platform/lock.h"
 #include "text/c_runtime_text16.h"
@@ -19,6 +20,7 @@
 
 namespace {
 
+using gateway::copy_text;
 using std::u16string_view;
 
 constexpr VEM_UC kTraceModule[] = u"gwxxside";
@@ -28,11 +30,6 @@ constexpr u16string_view kEntryKey = u"DEST";
 constexpr u32 kMaxLine = 255;
 constexpr i32 kMaxDestination = 8;
 constexpr u32 kNumberLength = 8;  // what stands as the length of a number
-
-VEM_UC* copy_text(VEM_UC* target, u16string_view text) {
-  *std::ranges::copy(text, target).out = 0;
-  return target;
-}
 
 // ---- Lines -----------------------------------------------------------------------------------
 u16string_view without_leading(u16string_view text, u16string_view units) {

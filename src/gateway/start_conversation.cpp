@@ -3,6 +3,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/text_fields.h"
 #include "gateway/cpic_settings.h"
 #include "gateway/cpic_trace.h"
 #include "gateway/opening_steps.h"
@@ -16,12 +17,10 @@ namespace {
 
 constexpr VEM_UC kCall[] = u"VEM_STINIT3";
 
-u16string_view view_of(const VEM_UC* text) { return text != nullptr ? text : u""; }
-
 // A text that is given replaces what is there, cut to fit.
 template <std::size_t N>
 void take_text(const VEM_UC* given, VEM_UC (&target)[N]) {
-  if (!view_of(given).empty()) target[view_of(given).copy(target, N - 1)] = 0;
+  if (!text_or_empty(given).empty()) set_text(target, given);
 }
 
 void take_protection(const CpicQapData* given, Partner* partner) {
@@ -151,15 +150,15 @@ u32 VEM_STINIT3(u8* conversation_id, const VEM_UC* destination, const VEM_UC* lu
                 const CpicQapData* qap, u32* rc) {
   set_local_error_location();
   if (conversation_id == nullptr) return answer(rc, missing_argument(kCall, u"convid"));
-  if (const std::size_t length = view_of(gwhost).size(); length > kMaxGatewayHost) {
+  if (const std::size_t length = text_or_empty(gwhost).size(); length > kMaxGatewayHost) {
     return answer(rc, too_long(kCall, u"gwhost_length", length, kMaxGatewayHost));
   }
   Partner partner;
-  partner.destination = view_of(destination).data();
+  partner.destination = text_or_empty(destination).data();
   take_text(lu, partner.lu);
   take_text(tp, partner.tp);
   take_text(gwhost, partner.gateway.host);
-  if (!view_of(gwserv).empty()) partner.service = gwserv;
+  if (!text_or_empty(gwserv).empty()) partner.service = gwserv;
   if (protocol != u' ') partner.gateway.protocol = protocol;
   if (trace_level != -1) partner.trace_level = trace_level;
   take_protection(qap, &partner);

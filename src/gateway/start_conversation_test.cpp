@@ -150,6 +150,22 @@ TEST_F(StartConversation, AFailureLeavesNeitherEntryNorConnection) {
   EXPECT_EQ(requests.size(), 3u);  // none in the clear that was to be protected
 }
 
+TEST_F(StartConversation, NeverAsksForAProgramUnderACutName) {
+  const auto open_to = [&](const std::u16string& tp) {
+    return VEM_STINIT3(id, nullptr, nullptr, tp.c_str(), u"127.0.0.1", port.c_str(), u'R', 0,
+                       nullptr, nullptr);
+  };
+  serve({answer_with(0), answer_with(0), answer_with(0), answer_with(0)});
+  for (const auto& tp :
+       {std::u16string(64, u'p'), std::u16string(200, u'p'), std::u16string(32, u'\u00E4')}) {
+    EXPECT_EQ(open_to(tp), CM_PRODUCT_SPECIFIC_ERROR);
+    EXPECT_EQ(error_field(ERR_FLD_RC), "777");
+    EXPECT_EQ(cpic::conversations_in_use(), 0);
+  }
+  EXPECT_EQ(open_to(std::u16string(63, u'p')), CM_OK);
+  EXPECT_EQ(request().substr(284), std::string(63, 'p') + '\0');
+}
+
 TEST_F(StartConversation, AsksAgainForAnIdThatIsTakenButNotForEver) {
   ASSERT_EQ(VEM_CMMAXCONV(3), CM_OK);
   const std::string first = answer_with(0), second = with(first, 40, "C0000002");
@@ -221,7 +237,22 @@ TEST_F(OpenSendReceive, OneRequestCarriesAllAndThePasswordStaysOutOfTheTrace) {
   EXPECT_FALSE(trace.holds("zz"));
 }
 
+TEST_F(OpenSendReceive, AsksForNoMoreThanAnAnswerMayBring) {
+  const std::string reply(appc::kMaxBlock, 'r');
+  serve({answer_with(0, reply)});
+  const u32 room = 100000;
+  std::string buffer(room, ' ');
+  u32 length = 0;
+  EXPECT_EQ(VEM_CMVINIT(id, u"SHOP", nullptr, nullptr, nullptr, nullptr, nullptr, buffer.data(),
+                        nullptr, &room, nullptr, &length, nullptr, nullptr, nullptr, kOpReceive),
+            CM_OK);
+  EXPECT_EQ(number_at(request(), 80 + 192), appc::kMaxBlock);
+  EXPECT_EQ(buffer.substr(0, length), reply);
+}
+
 TEST_F(OpenSendReceive, RefusesBeforeTheGatewayIsAsked) {
+  EXPECT_EQ(call(u"pw", kOpSend, u"\xDC00").rc, CM_PRODUCT_SPECIFIC_ERROR);
+  EXPECT_EQ(error_field(ERR_FLD_RC), "777");
   EXPECT_EQ(call(u"123456789", kOpSend).rc, CM_PARAMETER_ERROR);
   EXPECT_EQ(call(u"pw", 1).rc, CM_PARAMETER_ERROR);
   EXPECT_EQ(call(u"pw", kOpSend, u"").rc, CM_PROGRAM_PARAMETER_CHECK);
