@@ -75,6 +75,8 @@ ZOP_API ZOP_RC ZopDetachContextU(ZOP_HANDLE connection, ZOP_ON_HANDLE* on_close,
 
 /* Sets the code page in which a partner of one byte a character is written to.
  * Takes       up to four digits; or "*", and this side takes whatever the partner uses as its own.
+ *             Give "*" only before the partner's first message: until one has come, what this side
+ *             sends is in no code page that a partner can read.
  * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER for a text that is missing or longer. */
 ZOP_API ZOP_RC ZopSetCodePageU(ZOP_HANDLE connection, const VEM_UC* code_page);
 

@@ -1,12 +1,18 @@
 /* client.h
  * Calling a function of a partner.
  *
+ *     ZOP_ERROR_INFO_EX error;
+ *     ZOP_HANDLE connection = ZopOpenExU(u"TYPE=E TPNAME=adder GWHOST=host GWSERV=3300", &error);
+ *     if (connection == 0) return tell(error.message);
+ *
  *     int32_t a = 2, b = 3, sum;
  *     const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
  *                                        ZOP_PARAM(u"B", ZOPTYPE_INT, b), ZOP_PARAM_END};
  *     const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
  *     VEM_UC *exception;
  *     ZOP_RC rc = ZopCallReceiveU(connection, u"Z_ADD", importing, exporting, NULL, &exception);
+ *     if (rc != ZOP_OK) ZopLastErrorExU(&error);
+ *     ZopCloseU(connection);
  *
  * The words are those of the called function: it imports what the caller sends and exports what the
  * caller receives. Changing parameters and tables go both ways. Any array may be NULL.
@@ -32,10 +38,13 @@ extern "C" {
  * of their field: a password to 8 characters.
  *
  *     ASHOST=host SYSNR=00 CLIENT=001 USER=me PASSWD="a b" LANG=EN   an application server
- *     Y5NAME=SYS MSHOST=host GROUP=PUBLIC CLIENT=001 USER=...        a server of a logon group
  *     TYPE=E GWHOST=host GWSERV=3300 TPNAME=program.id               a registered program
  *     TYPE=E GWHOST=host GWSERV=3300 TPHOST=host TPNAME=/path        one that the gateway starts
  *     DEST=NAME CLIENT=001 USER=...                 a section of vemzop.ini, or of $ZOP_INI
+ *
+ * Not there yet, so the open fails: a logon group (Y5NAME= MSHOST= GROUP=) and protection
+ * (QAP_MODE=1 QAP_PARTNERNAME= QAP_LIB= QAP_MYNAME= QAP_QOP=). Beside DEST, the string's TRACE and
+ * QAP_ values are IGNORED: only those of the ini file count.
  *
  * Takes       pairs, separated by blanks, commas or semicolons; a value that holds one of these
  *             stands in double quotes. Keywords may have any case. Further ones:
@@ -45,16 +54,16 @@ extern "C" {
  *             TOUPPER=0        user and password keep their case
  *             PCS=2            the partner has two bytes a character
  *             CODEPAGE= COMM_CP=   this side's code page, and the partner's
- *             ICCE=1 CFIT=23   characters without a counterpart become this one
- *             QAP_MODE=1 QAP_PARTNERNAME= QAP_LIB= QAP_MYNAME= QAP_QOP=   protect the connection
+ *             ICCE=1 CFIT=23   characters without a counterpart become this one (hexadecimal);
+ *                              without CFIT, a zero
  *             MYVEMSSO2= X509CERT= EXTIDDATA= EXTIDTYPE= ALIAS_USER=      other ways to log on
  *             GETSSO2=1        ask for a logon ticket (logon.h)
  *             WAN_CONN=1       the line is slow
  *             IDLE_TIMEOUT=    in seconds
- *             With DEST, trace and protection are those of the ini file, whatever is said here.
  *             And a record for the reason of a failure, or NULL.
  * Answers     the connection, or 0. The error's group tells a fault of the string
- *             (ZOP_ERROR_PROGRAM) from one of the way (ZOP_ERROR_COMMUNICATION) or of the logon.
+ *             (ZOP_ERROR_PROGRAM) from one of the way (ZOP_ERROR_COMMUNICATION) or of the logon
+ *             (ZOP_ERROR_LOGON_FAILURE, as which a fault of the ini file counts too).
  *             A process has room for 100 connections through gateways, or for $CPIC_MAX_CONV.
  * Frees       the caller, with ZopCloseU. A failure leaves nothing open. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,

@@ -11,18 +11,22 @@
 extern "C" {
 #endif
 
-/* Packs count units of text into a field of length bytes: digits with at most one '.', a sign
- * before or behind them, and blanks around. The number is rounded to *decimals places; UINT32_MAX
- * takes those of the text and stores their number. Returns 0; 2 when the number does not fit, and
- * the field is cleared; 3 for another text, and the field is zero; 4 for a length of 0. */
-ZOP_API int32_t ZopConvertCharToBcdU(const VEM_UC* text, uint32_t count, uint32_t* decimals,
-                                     uint8_t* packed, uint32_t length);
+/* Packs a text.
+ * Takes       digits with at most one '.', a sign before or behind them, and blanks around. The
+ *             number is rounded to *decimals places; UINT32_MAX takes those of the text and stores
+ *             their number.
+ * Answers     0; 2 when the number does not fit, and the field is cleared; 3 for another text, and
+ *             the field is zero; 4 for a field of 0 bytes. */
+ZOP_API int32_t ZopConvertCharToBcdU(const VEM_UC* text, uint32_t text_units, uint32_t* decimals,
+                                     uint8_t* packed, uint32_t packed_bytes);
 
-/* Fills size units of text, without a terminator: the number at the right, then '-' or a blank. A
- * number that does not fit begins with '*'. With negative decimals, that many places are rounded to
- * as many as fit, and zeros at their end left out. Returns 0, or 4 for a length above 16. */
-ZOP_API int32_t ZopConvertBcdToCharU(const uint8_t* packed, uint32_t length, int32_t decimals,
-                                     VEM_UC* text, uint32_t size);
+/* Fills all units of the text, without a terminator: the number at the right, then '-' or a blank.
+ * A number that does not fit begins with '*'.
+ * Takes       the number of decimals. When it is negative, that many places are rounded to as many
+ *             as fit, and zeros at their end left out.
+ * Answers     0, or 4 for a field of more than 16 bytes. */
+ZOP_API int32_t ZopConvertBcdToCharU(const uint8_t* packed, uint32_t packed_bytes, int32_t decimals,
+                                     VEM_UC* text, uint32_t text_units);
 
 #ifdef __cplusplus
 }

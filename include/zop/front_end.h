@@ -1,6 +1,9 @@
 /* front_end.h
  * Functions of a system may show screens in a front end beside the connection. USE_DIRODI in the
  * connect string has one started; these calls are for programs that want to start it themselves.
+ *
+ * The library's own start is not there yet: the system, or the caller of ZopGuiStartU, is told
+ * "CANNOT START DIRODI".
  */
 #ifndef ZOP_FRONT_END_H
 #define ZOP_FRONT_END_H
@@ -16,8 +19,8 @@ enum { ZOP_GUI_CONNECT_UNITS = 513, ZOP_GUI_MESSAGE_UNITS = 129 }; /* with their
 /* Asks the system for a front end. With ZOP_GUI_BY_PROGRAM no connection of the process can have
  * one started by the library until this call returns.
  * Takes       a ZOP_GUI_BY_; whether the debugger is wanted; 1 for a front end that is shown, 2 for
- *             one that is hidden after each call; "PROGID=... GWHOST=... GWSERV=..." for one on
- *             another host, or NULL; a record for the reason of a failure, or NULL.
+ *             one that is hidden after each call; with ZOP_GUI_BY_PROGRAM, "PROGID=... GWHOST=...
+ *             GWSERV=..." for one on another host, or NULL; a record for the reason, or NULL.
  * Answers     ZOP_OK. If the connect string is not empty then, the system waits: start the front
  *             end with it and call ZopGuiReturnU. It may hold the passwords of routers.
  *             ZOP_FAILURE, ZOP_INVALID_HANDLE, ZOP_INVALID_PARAMETER, or as ZopCallReceiveU.

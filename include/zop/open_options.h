@@ -1,5 +1,6 @@
 /* open_options.h
- * A connection described by records: the older way beside a connect string.
+ * A connection described by records: the older way beside a connect string. Logon groups and
+ * protection are not there yet: an open that asks for one of them fails.
  */
 #ifndef ZOP_OPEN_OPTIONS_H
 #define ZOP_OPEN_OPTIONS_H
@@ -88,9 +89,9 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenU(const ZOP_OPTIONS* options);
 
 /* As ZopOpenU.
  * Takes       the fields one by one. A host, service, system or group that is NULL, empty or one
- *             blank is not given. The first form serves ZOP_MODE_Y5ONLY, ZOP_MODE_CPIC and
- *             ZOP_MODE_PARAMETER. The second takes every mode but the last two of these as
- *             ZOP_MODE_VERSION_3, and the traces 2 and 3 as ZOP_TRACE_DEBUG and _DEBUG_TRACED. */
+ *             blank is not given. The first form serves all modes but ZOP_MODE_CPIC_EXT. The second
+ *             takes all but ZOP_MODE_CPIC and ZOP_MODE_PARAMETER as ZOP_MODE_VERSION_3, and the
+ *             traces 2 and 3 as ZOP_TRACE_DEBUG and ZOP_TRACE_DEBUG_TRACED. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExtU(const VEM_UC* destination, int32_t mode,
                                               const VEM_UC* hostname, int32_t sysnr,
                                               const VEM_UC* gateway_host,
@@ -104,7 +105,7 @@ ZopOpenExtV3U(const VEM_UC* destination, int32_t mode, const VEM_UC* hostname, i
               int32_t use_load_balancing, const VEM_UC* lb_host, const VEM_UC* lb_system_name,
               const VEM_UC* lb_group, int32_t use_dirodi);
 
-/* As ZopOpenU, to the server that a message server chooses from a logon group.
+/* As ZopOpenU, to the server that a message server chooses from a logon group (not there yet).
  * Takes       a blank group for PUBLIC, and places for the server's host and number, or NULL. */
 enum { ZOP_HOST_UNITS = 101 };
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopConnectU(const VEM_UC* system_name,

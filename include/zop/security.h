@@ -22,12 +22,14 @@ ZOP_API ZOP_RC ZopInstallExternalLogonHandlerU(ZOP_HANDLE connection, ZOP_ON_LOG
 
 /* Says which programs any partner may start here with ZOP_START_PROGRAM, with arguments of its own
  * choice. At first it may start none. NULL ALLOWS EVERY PROGRAM.
- * Takes       beginnings of paths, separated by semicolons; blanks are dropped. "/opt/a" also allows
- *             "/opt/abc", so end a directory with its slash. A path with a ".." in it never passes.
+ * Takes       beginnings of paths, separated by semicolons; blanks are dropped. "/opt/a" also
+ *             allows "/opt/abc", so end a directory with its slash. A path with ".." never passes.
  * Answers     ZOP_OK, or ZOP_MEMORY_INSUFFICIENT and none is allowed. */
 ZOP_API ZOP_RC ZopAllowStartProgramU(const VEM_UC* list);
 
-/* ---- Protected connections ------------------------------------------------------------------ */
+/* ---- Protected connections ------------------------------------------------------------------- */
+
+/* Protection is not there yet: no connection is protected, and names and keys cannot be had. */
 
 /* Tells whether a connection is protected (*mode is 1) or not (0); the name under which the partner
  * has proved itself; and that name as a key for lists of access rights. In a transactional call

@@ -49,10 +49,11 @@ ZOP_API ZOP_RC ZopInstallFunctionU(const VEM_UC* name, ZOP_ONCALL handler,
 /* Makes a server's connection.
  * Takes       the program's name and its arguments, with NULL behind them. They are only read.
  *               -a ID -g HOST -x SERVICE  registers under that id at a gateway, where callers find
- *                                         it. With -t it is traced; with -L LIBRARY, and perhaps
- *                                         -S OWN_NAME and -Q QUALITY, it is protected.
+ *                                         it. With -t it is traced. -L LIBRARY, -S OWN_NAME and
+ *                                         -Q QUALITY ask for protection, which is not there yet.
  *               -D DESTINATION [-t]       as the first argument: the same, as vemzop.ini says
- *               -F PROFILE [-t]           as the first argument: serves fast local calls
+ *               -F PROFILE [-t]           as the first argument: serves fast local calls. That
+ *                                         needs their driver, zidadoz.dll, a separate product.
  *               anything else             is what a gateway has given to a program that it started
  *             Values may follow their letters without a blank. The service vemgwNN is the port
  *             33NN, and vemgwNNs is 48NN. Id and host are cut to 100 characters.

@@ -51,7 +51,8 @@ typedef struct {
 } ZOP_STATISTIC;
 static_assert(sizeof(ZOP_STATISTIC) == 688, "records must not be packed");
 
-/* Answers     ZOP_OK, ZOP_INVALID_HANDLE or ZOP_INVALID_PARAMETER. */
+/* Tells the traffic and the times of a connection.
+ * Answers     ZOP_OK, ZOP_INVALID_HANDLE or ZOP_INVALID_PARAMETER. */
 ZOP_API ZOP_RC ZopStatisticU(ZOP_HANDLE connection, ZOP_STATISTIC* statistic);
 
 /* Answers the current call as the library's own ZOP_SYSTEM_INFO does, for a program that serves
@@ -67,7 +68,8 @@ ZOP_API int32_t ZopSetKernoTraceFileU(FILE* stream);
 /* Sets the level of that trace for the process: 0 nothing, 1 errors, 2 and 3 more and more. */
 ZOP_API void ZopSetKernoTraceLevelU(int32_t level);
 
-/* Whether table objects that were never released are reported.
+/* Whether table objects that were never released are reported. There are no such objects yet, so
+ * the setting is only stored.
  * Answers     the new setting, 0 or 1. */
 ZOP_API uint32_t ZopSetLeakTraceU(uint32_t on);
 

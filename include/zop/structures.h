@@ -44,7 +44,7 @@ static_assert(sizeof(ZOP_TYPE_ELEMENT) == 24 && sizeof(ZOP_UNICODE_TYPE_ELEMENT)
  * Takes       a name for traces, and the fields in their order, which are copied. A field's type
  *             from 31 on that is no handle is a runtime error.
  * Answers     ZOP_OK; ZOP_INVALID_PARAMETER, with the reason in dev_zop.trc, for no fields, a
- * length that does not fit its type, overlapping fields, or more than 262,143 bytes;
+ *             length that does not fit its type, overlapping fields, or more than 262,143 bytes;
  *             ZOP_MEMORY_INSUFFICIENT.
  * Frees       nobody: the handle is good in all threads until the library is unloaded. */
 ZOP_API ZOP_RC ZopInstallStructureU(const VEM_UC* name, const ZOP_TYPE_ELEMENT* fields,
@@ -60,13 +60,14 @@ ZOP_API ZOP_RC ZopInstallUnicodeStructureU(const VEM_UC* name,
                                            ZOP_TYPEHANDLE* type);
 
 /* Writes the name of a type, such as "ZOPTYPE_CHAR", or for an installed structure its handle as
- * eight hexadecimal digits. The buffer has size units, at least 22. Returns ZOP_OK, or
- * ZOP_INVALID_PARAMETER for a buffer that is missing or smaller. */
-ZOP_API ZOP_RC ZopTypeToStringU(ZOP_TYPEHANDLE type, VEM_UC* buffer, uint32_t size);
+ * eight hexadecimal digits.
+ * Takes       a buffer of at least 22 units.
+ * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER for one that is missing or smaller. */
+ZOP_API ZOP_RC ZopTypeToStringU(ZOP_TYPEHANDLE type, VEM_UC* buffer, uint32_t buffer_units);
 
-/* Stores the ZOPTYPE_ that a system means by a letter, such as ZOPTYPE_CHAR for 'C'. Returns ZOP_OK
- * or ZOP_INVALID_PARAMETER; or, with ZOPTYPE_NULL as the type, ZOP_CALL_NOT_SUPPORTED for one that
- * cannot travel and ZOP_FAILURE for an unknown letter. */
+/* Stores the ZOPTYPE_ that a system means by a letter, such as ZOPTYPE_CHAR for 'C'.
+ * Answers     ZOP_OK or ZOP_INVALID_PARAMETER; or, with ZOPTYPE_NULL as the type,
+ *             ZOP_CALL_NOT_SUPPORTED for one that cannot travel, ZOP_FAILURE for an unknown one. */
 ZOP_API ZOP_RC ZopExidToZopTypeU(VEM_UC letter, uint32_t* type);
 
 #ifdef __cplusplus

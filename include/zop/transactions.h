@@ -3,10 +3,10 @@
  * a unit of work under a transaction id, and has no results. The caller does three things:
  *
  *     VEM_UC tid[ZOP_TID_UNITS] = {0};
- *     ZopCreateLocalTransIDU(tid);                          then stores the id with its data,
+ *     ZopCreateLocalTransIDU(tid);  // and store the id with the data
+ *     // Repeat, on a new connection and with the same id, until the answer is ZOP_OK:
  *     ZopIndirectCallExU(connection, u"Z_BOOK", importing, tables, tid);
- *                         until that answers ZOP_OK: on a new connection, with the same id;
- *     ZopConfirmTransIDU(connection, tid);                  and never sends that id again.
+ *     ZopConfirmTransIDU(connection, tid);  // and never send that id again
  *
  * The server remembers the ids, in storage that outlasts it (ZopInstallTransactionControl2U). A
  * server that does not executes a unit as often as it is sent. What is said at the top of client.h
@@ -72,13 +72,13 @@ typedef void (*ZOP_ON_ROLLBACK2)(const VEM_UC* tid, ZOP_HANDLE connection, int32
 typedef void (*ZOP_ON_CONFIRM2)(const VEM_UC* tid, ZOP_HANDLE connection);
 
 /* Sets all four for the whole process, before units are served. Each may be NULL.
- * Answers     no result: 1 when TZOP_LOG has switched the log of transactions on, else 0. */
+ * Answers     1 when $TZOP_LOG has switched the log of transactions on, else 0. It cannot fail. */
 ZOP_API int32_t ZopInstallTransactionControl2U(ZOP_ON_CHECK_TID2 check, ZOP_ON_COMMIT2 commit,
                                                ZOP_ON_ROLLBACK2 rollback, ZOP_ON_CONFIRM2 confirm);
 
 typedef struct {
-  VEM_UC function[31];       /* in a unit padded with blanks */
-  VEM_UC counter[8];         /* its place in the unit, in digits from "1" on */
+  VEM_UC function[31]; /* in a unit padded with blanks */
+  VEM_UC counter[8];   /* its place in the unit, in digits from "1" on */
   VEM_UC tid[ZOP_TID_UNITS];
   VEM_UC unit_text1[25]; /* the name of its queue, or blanks */
   VEM_UC unit_text2[25]; /* its number there */
@@ -188,8 +188,7 @@ ZOP_API ZOP_RC ZopIndirectCallExExtU(ZOP_HANDLE connection, const ZOP_EXT_PARAME
 
 /* Answers     ZOP_CALL_NOT_SUPPORTED, always: use ZopIndirectCallExU. */
 ZOP_API ZOP_DEPRECATED ZOP_RC ZopIndirectCallU(void);
-ZOP_API ZOP_DEPRECATED ZOP_RC
-ZopIndirectCallExtU(ZOP_HANDLE connection, ...);
+ZOP_API ZOP_DEPRECATED ZOP_RC ZopIndirectCallExtU(ZOP_HANDLE connection, ...);
 
 #ifdef __cplusplus
 }

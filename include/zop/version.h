@@ -20,7 +20,7 @@ ZOP_API void ZopGetPatchLevelU(uint32_t* release, uint32_t* build, uint32_t* pat
 /* Writes some lines for people to read: the release, and the versions of the layers inside.
  * Takes       room for so many units; 400 are enough. A text that is cut gets no terminator.
  * Answers     ZOP_OK, or ZOP_FAILURE when there is no buffer. */
-ZOP_API ZOP_RC ZopGetAllLibVersionsU(VEM_UC* text, int32_t room);
+ZOP_API ZOP_RC ZopGetAllLibVersionsU(VEM_UC* text, int32_t room_units);
 
 /* Checks that those layers belong together. Whatever opens or accepts does so itself.
  * Answers     ZOP_OK or ZOP_VERSION_MISMATCH. */

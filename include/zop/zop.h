@@ -1,8 +1,26 @@
 /* zop.h
  * The interface of the Zop library, for programs in C (C11) and C++.
  *
+ * Include this header, and read the one for your task. Start with client.h or server.h.
+ *
+ *     client.h         open a connection from a connect string, call a function, close
+ *     server.h         install functions, accept a connection, serve its calls
+ *     transactions.h   calls that are executed exactly once
+ *     errors.h         why a call has failed
+ *     parameters.h     the values of a call; types.h has their types and all return codes
+ *     tables.h         tables; structures.h describes their lines; decimals.h packs numbers
+ *     security.h       what a server allows; logon.h has time limit, password and ticket
+ *     attributes.h     who is at a connection's ends, its code pages, your own data on it
+ *     settings.h       traces and other switches of the process
+ *     open_options.h   older ways to open: from records or a command line
+ *     seldom needed    callbacks.h, front_end.h, services.h, stream_files.h, version.h
+ *
+ * Not there yet: protected connections (QAP_), logon groups, entries of vemlogon.ini, single logon,
+ * XML documents as values, remote objects, and the library's start of a front end. Their keywords,
+ * fields and functions exist, and using one fails with an error.
+ *
  * Texts are UTF-16: arrays of VEM_UC that end with a zero, written as u"text". Every function may
- * be called from any thread.
+ * be called from any thread; a connection or a table is used by one thread at a time.
  *
  * Runtime errors. A few failures have no return value: a table that cannot grow, or its misuse.
  * Such a call does not return, in whichever thread. The library writes a report into the file
