@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "api/failure_message.h"
 #include "api/fast_local_driver.h"
 #include "api/ini_destinations.h"
 #include "api/library_start_stop.h"
@@ -29,13 +30,6 @@ std::size_t find_leading(Arguments arguments, TextView option) {
 
 bool leads_with(Arguments arguments, TextView option) {
   return find_leading(arguments, option) < arguments.size();
-}
-
-// An older failure would be told in place of this accept's.
-void forget_last_error() {
-  zop_free_failed_open();
-  if (ZopThreadGlobals* thread = zop_get_globals()) thread->last = {};
-  zop_clear_message();
 }
 
 ZOP_HANDLE no_memory() {
@@ -164,7 +158,7 @@ ZOP_HANDLE ZopAcceptU(VEM_UC** argv) {
   zop_trace_step(u"-> ZopAccept\n");
   if (!zop_is_initialized()) ZopProcessAttach(argv);
   ZopInitU();
-  forget_last_error();
+  zop_forget_last_failure();
   const ZOP_HANDLE handle = ZopCheckVersionsOfUsedLibsU() == ZOP_OK ? accept(argv) : 0;
   zop_trace_step(u"<- ZopAccept\n");
   return handle;

@@ -10,6 +10,7 @@
 #include "call/front_end_fields.h"
 #include "call/receive_descriptor.h"
 #include "core/connection_ending.h"
+#include "core/settings.h"
 #include "tables/attempt.h"
 #include "tables/platform_description.h"
 #include "text/formatted_text.h"
@@ -56,6 +57,14 @@ bool append_lines(ITAB_H target, ITAB_H source, VEM_UC padding) {
     if (!append_line(target, ItGetLineU(source, number), ItLengU(source), padding)) return false;
   }
   return true;
+}
+
+// ---- ZOP_SYSTEM_INFO ----------------------------------------------------------------------------
+
+CodePage code_page_for(const ZopCntl* connection) {
+  if (!connection || connection->own_code_page[0] == u'*') return zop_settings.system_code_page;
+  const bool is_unicode = connection->format.char_size == sizeof(VEM_UC);
+  return is_unicode ? connection->own_code_page : connection->format.code_page;
 }
 
 // ---- ZOP_PING2 ----------------------------------------------------------------------------------
@@ -144,12 +153,7 @@ std::span<const LibraryFunction> zop_builtin_functions() { return kBuiltinFuncti
 ZOP_RC ZopSendSystemInfoU(ZOP_HANDLE handle) {
   VEM_UC record[kSystemInfoLength];  // a copy, since each connection has its code page
   std::copy_n(ox_GetSysFormat(), std::size(record), record);
-  const ZopCntl* const connection = zop_get_cntl(handle);
-  if (connection != nullptr && connection->own_code_page[0] != u'*') {
-    const bool is_unicode = connection->format.char_size == sizeof(VEM_UC);
-    std::ranges::copy(is_unicode ? connection->own_code_page : connection->format.code_page,
-                      record + kInfoCodepage.offset);
-  }
+  std::ranges::copy(code_page_for(zop_get_cntl(handle)), record + kInfoCodepage.offset);
   const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"ZOPSI_EXPORT", ZOPTYPE_CHAR, record), {}};
   return ZopSendDataU(handle, exporting, nullptr);
 }

@@ -2,6 +2,7 @@
 
 #include "api/message_servers.h"
 #include "api/service_hooks.h"
+#include "base/release.h"
 #include "call/iso_languages.h"
 #include "codepages/cache_parameters.h"
 #include "core/connection_memory.h"
@@ -236,7 +237,7 @@ bool zop_set_partner_release(ZOP_HANDLE handle, const ZopTrustedLogon* trusted,
   connection->xml_options |= xml_options;
   connection->role = kRoleClient;
   set_text(connection->own_kind, u"E");
-  set_text(connection->own_release, u"640");
+  set_text(connection->own_release, kLibraryRelease);
   set_text(connection->partner.kind, partner_kind(info->kind));
   connection->load_balanced |= load_balanced;
   if (trusted) connection->logon.trusted = *trusted;

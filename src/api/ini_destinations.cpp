@@ -172,7 +172,7 @@ bool take_protection(Section& section, Record& record) {
 }
 
 template <class Record>
-bool take_gateway(const Section& section, ZopOpenInfo& info, Record& record) {
+bool take_gateway(Section& section, ZopOpenInfo& info, Record& record) {
   if (!require(section, {&Section::gwhost, &Section::gwserv})) return false;
   set_text(record.gateway_host, section.gwhost.text);
   set_padded(info.gateway_service, section.gwserv.text);
@@ -183,10 +183,6 @@ TextView program_id(const Section& section) { return section.progid.or_else(sect
 
 bool take_registered(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
   set_text(options.host, program_id(section));
-  return take_gateway(section, info, options);
-}
-
-bool take_earlier_system(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
   return take_gateway(section, info, options);
 }
 
@@ -232,7 +228,7 @@ constexpr struct DestinationType {
     {u'B', u'I', take_logon_group},
     {u'E', u'E', take_started},
     {u'R', u'R', take_registered},
-    {u'2', u'C', take_earlier_system},
+    {u'2', u'C', take_gateway<ZopOpenOptions>},
 };
 
 void take_trace(const Section& section, VEM_UC& trace) {

@@ -1,4 +1,4 @@
-// Looking whether something has arrived, and the call with a time limit that is built on it.
+#include "api/listening.h"
 
 #include <algorithm>
 
@@ -32,9 +32,11 @@ ZOP_RC look_for_input(ZOP_HANDLE handle, const VEM_UC* api_name, Listen listen) 
   return answer(code == ZOPIO_ERROR_DEALLOCATED ? ZOP_CLOSED : ZOP_FAILURE);
 }
 
+}  // namespace
+
 // A client's transport can only be polled. Each pause is an eighth of the time waited so far: a
 // quick reply is seen quickly, and a slow one costs few system calls.
-ZOP_RC wait_for_reply(ZOP_HANDLE handle, u32 milliseconds) {
+ZOP_RC zop_wait_for_reply(ZOP_HANDLE handle, i64 milliseconds) {
   const i64 start = platform::monotonic_ns();
   const i64 end = start + milliseconds * kNanosecondsPerMs;
   for (;;) {
@@ -46,8 +48,6 @@ ZOP_RC wait_for_reply(ZOP_HANDLE handle, u32 milliseconds) {
     platform::sleep_us((std::min(pause, end - now) + 999) / 1000);
   }
 }
-
-}  // namespace
 
 ZOP_RC ZopListenU(ZOP_HANDLE connection) {
   return look_for_input(connection, u"ZopListen", [&] { return ox_zoplisten(connection); });
@@ -69,7 +69,7 @@ ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* function,
   }
   if (const ZOP_RC rc = ZopCallU(connection, function, importing, tables)) return entry.answer(rc);
 
-  const ZOP_RC rc = wait_for_reply(connection, milliseconds);
+  const ZOP_RC rc = zop_wait_for_reply(connection, milliseconds);
   if (rc == ZOP_OK) return entry.answer(ZopReceiveU(connection, exporting, tables, exception));
   zop_close_after_failure(entry.ref);
   if (rc == ZOP_TIMEOUT) {

@@ -1,5 +1,6 @@
 #include "api/logon_check.h"
 
+#include "api/listening.h"
 #include "api/password_change.h"
 #include "call/error_reports.h"
 #include "core/connection_ending.h"
@@ -7,7 +8,6 @@
 #include "core/last_error.h"
 #include "core/trace_files.h"
 #include "gateway/gateway_connection_driver.h"
-#include "platform/clocks.h"
 #include "tables/platform_description.h"
 #include "zop/client.h"
 #include "zop/logon.h"
@@ -16,20 +16,6 @@
 namespace {
 
 constexpr i32 kPasswordChanged = -2;
-
-// Not every transport can wait with a limit. The pauses start short, since most answers come soon.
-constexpr i64 kFirstPauseUs = 50;
-constexpr i64 kLongestPauseUs = 10'000;
-
-// ZOP_RETRY when the time has run out.
-ZOP_RC await_answer(ZOP_HANDLE handle) {
-  const i64 end_ns = platform::monotonic_ns() + i64{zop_settings.logon_timeout_s} * 1'000'000'000;
-  for (i64 pause_us = kFirstPauseUs;; pause_us = std::min(2 * pause_us, kLongestPauseUs)) {
-    const ZOP_RC rc = ZopListenU(handle);
-    if (rc != ZOP_RETRY || platform::monotonic_ns() > end_ns) return rc;
-    platform::sleep_us(pause_us);
-  }
-}
 
 // "ERROR 00152" stands for a text in the partner's table of messages.
 void explain_message_number(ZOP_ERROR_INFO_EX& error) {
@@ -180,9 +166,9 @@ ZOP_RC zop_logon_ping(ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAM
                       bool* timed_out) {
   *timed_out = false;
   if (const ZOP_RC rc = ZopCallU(handle, function, importing, tables)) return rc;
-  const ZOP_RC rc = await_answer(handle);
+  const ZOP_RC rc = zop_wait_for_reply(handle, i64{zop_settings.logon_timeout_s} * 1000);
   if (rc == ZOP_OK) return ZopReceiveU(handle, exporting, tables, exception);
-  *timed_out = rc == ZOP_RETRY;
+  *timed_out = rc == ZOP_TIMEOUT;
   return *timed_out ? ZOP_CANCELED : rc;
 }
 

@@ -103,9 +103,7 @@ class NewConnection {
 template <class Open>
 ZOP_HANDLE attempt(Open open) try {
   ZopInitU();
-  zop_free_failed_open();
-  if (ZopThreadGlobals* thread = zop_get_globals()) thread->last = {};
-  zop_clear_message();
+  zop_forget_last_failure();
   return ZopCheckVersionsOfUsedLibsU() == ZOP_OK ? open() : 0;
 } catch (const std::bad_alloc&) {
   zop_set_io_error(ZOPIO_ERROR_NOMEM, __LINE__);

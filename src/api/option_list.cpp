@@ -24,22 +24,24 @@ VEM_UC* zop_opt_store(ZopOptionList& list, TextView text) {
   return copy;
 }
 
-bool comes_before(const VEM_UC* a, const VEM_UC* b) { return strcasecmpU16(a, b) < 0; }
+// Whether a comes before b.
+bool zop_opt_compare(const VEM_UC* a, const VEM_UC* b) { return strcasecmpU16(a, b) < 0; }
 
 // The number of entries when the key is not there.
 u32 zop_opt_index(const ZopOptionList& list, const VEM_UC* key) {
   const std::span entries(list.entries, list.count);
-  const auto found = std::ranges::lower_bound(entries, key, comes_before, &Entry::key);
-  const bool is_there = found != entries.end() && !comes_before(key, found->key);
+  const auto found = std::ranges::lower_bound(entries, key, zop_opt_compare, &Entry::key);
+  const bool is_there = found != entries.end() && !zop_opt_compare(key, found->key);
   return is_there ? static_cast<u32>(found - entries.begin()) : list.count;
 }
 
-// Keeps the list sorted; equal keys stay in their order.
-void insert(ZopOptionList& list, VEM_UC* key, const VEM_UC* value) {
-  Entry* const end = list.entries + list.count++;
-  *end = {strlwrU16(key), value};
-  std::rotate(std::ranges::upper_bound(list.entries, end, key, comes_before, &Entry::key), end,
-              end + 1);
+// Equal keys stay in their order.
+void zop_opt_sort(ZopOptionList& list) {
+  std::ranges::stable_sort(list.entries, list.entries + list.count, zop_opt_compare, &Entry::key);
+}
+
+void append(ZopOptionList& list, VEM_UC* key, const VEM_UC* value) {
+  list.entries[list.count++] = {strlwrU16(key), value};
 }
 
 VEM_UC* first_of(VEM_UC* text, TextView units) {
@@ -71,8 +73,9 @@ bool zop_opt_split(ZopOptionList& list, VEM_UC* text, OptionListError& error) {
       return false;
     }
     if (*text != 0) *text++ = 0;
-    insert(list, key, value);
+    append(list, key, value);
   }
+  zop_opt_sort(list);
   return true;
 }
 
@@ -111,7 +114,8 @@ i32 zop_opt_set(ZopOptionList* list, const VEM_UC* key, const VEM_UC* value) {
     return 1;
   }
   VEM_UC* const key_copy = zop_opt_store(*list, key);
-  insert(*list, key_copy, zop_opt_store(*list, value));
+  append(*list, key_copy, zop_opt_store(*list, value));
+  zop_opt_sort(*list);
   return 0;
 }
 

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "core/thread_block.h"
+#include "text/character_classes.h"
 
 namespace {
 
@@ -36,8 +37,6 @@ struct RegistrationOptions {
 
 bool has_text(const Option& option) { return option.value_or(nullptr) != nullptr; }
 TextView text_of_option(const Option& option) { return text_or_empty(option.value_or(nullptr)); }
-bool is_digit(VEM_UC unit) { return unit >= u'0' && unit <= u'9'; }
-
 RegistrationOptions read_options(Arguments arguments) {
   RegistrationOptions options;
   for (std::size_t index = 0; index < arguments.size(); ++index) {
@@ -65,8 +64,7 @@ void fill(ZopRegistration& record, const RegistrationOptions& options) {
   set_text(record.gateway_service, text_of_option(options.gateway_service));
   record.trace = options.trace ? u'X' : u' ';
   record.qap_mode = options.is_secure();
-  const TextView quality = text_of_option(options.quality);
-  record.qap_qop = !quality.empty() && is_digit(quality[0]) ? quality[0] - u'0' : 0;
+  record.qap_qop = has_text(options.quality) ? digit_value(**options.quality) : 0;
   set_text(record.qap_myname, text_of_option(options.own_name));
   set_text(record.qap_lib, text_of_option(options.library));
 }
@@ -101,7 +99,7 @@ void turn_service_into_port(VEM_UC* service) {
   constexpr TextView kName = u"vemgw";
   if (!TextView(service).starts_with(kName)) return;
   const TextView rest = service + kName.size();
-  if (rest.size() < 2 || !is_digit(rest[0]) || !is_digit(rest[1])) return;
+  if (rest.size() < 2 || !isdigitU16(rest[0]) || !isdigitU16(rest[1])) return;
   const bool is_secure = rest.substr(2) == u"s";
   if (rest.size() > 2 && !is_secure) return;
   const VEM_UC port[] = {is_secure ? u'4' : u'3', is_secure ? u'8' : u'3', rest[0], rest[1], 0};

@@ -35,10 +35,10 @@ class IdSequence {
   u16 count_ = 0;
 };
 
-constinit IdSequence own_ids;
-constinit IdSequence callers_ids;
+// One for the program's ids and its callers': with one each, both would begin with the same id.
+constinit IdSequence sequence;
 
-void make_tid(IdSequence& sequence, TidText& tid) {
+void make_tid(TidText& tid) {
   using Address = std::array<u8, 4>;
   u32 address = std::bit_cast<u32>(Address{127, 0, 0, 1});
   if (zop_hooks.own_host_address != nullptr) zop_hooks.own_host_address(&address);
@@ -59,7 +59,7 @@ constexpr u32 kDigitsPerWord = 6;
 ZOP_RC ZopCreateLocalTransIDU(VEM_UC tid[ZOP_TID_LENGTH]) {
   if (tid == nullptr) return ZOP_INVALID_PARAMETER;
   TidText made;
-  make_tid(own_ids, made);
+  make_tid(made);
   std::copy_n(made, ZOP_TID_LENGTH, tid);
   return ZOP_OK;
 }
@@ -68,7 +68,7 @@ ZOP_RC zop_create_tid_handler(ZOP_HANDLE handle) {
   if (const ZOP_RC rc = ZopGetDataU(handle, nullptr, nullptr)) return rc;
   zop_count_calls(handle, kCallSent);
   TidText tid;
-  make_tid(callers_ids, tid);
+  make_tid(tid);
   const ZOP_PARAMETER exporting[] = {text_parameter(u"TID", tid), {}};
   return ZopSendDataU(handle, exporting, nullptr);
 }

@@ -133,6 +133,18 @@ TEST(TransactionIds, NeverRepeatWhateverTheClockDoes) {
   }
 }
 
+using CallersIds = ServingTest;
+
+// A server may pass its callers' units on, to the partner that gets its own.
+TEST_F(CallersIds, AreNoneOfTheServersOwn) {
+  platform::services.wall_clock_ns = [] { return i64{1'000'000'000}; };
+  connect();
+  TidText own = {}, callers = {};
+  ASSERT_EQ(ZopCreateLocalTransIDU(own), ZOP_OK);
+  ASSERT_EQ(ZopCreateTransIDU(client, callers), ZOP_OK);
+  EXPECT_NE(TextView(own), TextView(callers));
+}
+
 TEST(TransactionIds, AreGuidsInBase41) {
   using Words = std::array<u32, 4>;
   const std::pair<Words, TextView> pairs[] = {

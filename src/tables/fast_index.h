@@ -59,9 +59,8 @@ FastIndexCode FastIndexIterBegin(const FastIndex* index, FastIndexIterator* iter
 FastIndexCode FastIndexIterNext(FastIndexIterator* iterator, u32 max_count, void** entries,
                                 u32* count);
 
-// ---- Steps of the above
-// -------------------------------------------------------------------------- The slot of the key's
-// entry, or null; *free_slot is then where it would go, or null when full.
+// ---- Steps of the above -------------------------------------------------------------------------
+// The slot of the key's entry, or null; *free_slot is then where it would go, or null when full.
 void** FastIndexProbe(FastIndex* index, const void* key, u32* hash, void*** free_slot);
 // Doubles the slots, or only drops the deletion marks when they take more than a quarter.
 FastIndexCode FastIndexResize(FastIndex* index);
