@@ -1,8 +1,10 @@
 #include "gateway/registered_server_driver.h"
 
 #include <limits>
+#include <utility>
 
 #include "core/connection_memory.h"
+#include "core/connection_options.h"
 #include "core/connection_table.h"
 #include "core/settings.h"
 #include "core/trace_files.h"
@@ -63,7 +65,42 @@ void forget_logon(LogonData& logon) {
   logon = {.scramble_password = logon.scramble_password};
 }
 
+// A caller need not send any of this. What it left out would be that of the one before it, and the
+// enqueue key would go out to it with the reply.
+void forget_connect_data(ZopCntl& connection) {
+  ZopCallStatistics& told = connection.statistics;
+  told.caller[0] = told.caller_client[0] = told.remote_program_id[0] = 0;
+  told.partner_ip[0] = told.partner_dest[0] = 0;
+  connection.enqueue_key[0] = 0;
+  zop_release(connection.client_id.bytes);
+  connection.client_id = {};
+  zop_release(connection.object_ids);
+
+  PartnerIdentity& partner = connection.partner;
+  set_text(partner.kind, u"3");
+  partner.flag = 0;
+  partner.front_end_code_page = {};
+  zop_release(partner.code_page_list);
+  partner.code_page_list_complete = false;
+}
+
+// The next caller's header must count as the first, or another code page would seem a change.
+void forget_dialect(ZopCntl& connection) {
+  connection.format = {};
+  zop_set_partner_char_size(connection, sizeof(VEM_UC));
+  zop_use_default_conversion(connection);
+  connection.conversion.ignore_tunnel_errors = false;
+  connection.handshake_received = connection.compression_level = 0;
+  connection.xml_options = 0;
+  connection.wide_area = false;
+}
+
 void forget_last_caller(ZopCntl& connection) {
+  // Once for each caller: what the program sets between two looks for the next one stays.
+  if (std::exchange(connection.driver.cpix.data_received, 0) != 0) {
+    forget_connect_data(connection);
+    forget_dialect(connection);
+  }
   forget_logon(connection.logon);
   PartnerIdentity& partner = connection.partner;
   partner.system_number = 0;

@@ -1,3 +1,4 @@
+#include "core/connection_memory.h"
 #include "gateway/test_gateway_drivers.h"
 
 namespace {
@@ -46,6 +47,34 @@ TEST_F(RegisteredDriverTest, ACallersLogonAndWishForATraceEndWithItsConversation
   EXPECT_EQ(listen(), -1);
   EXPECT_FALSE(server->traced || server->has_uuid);
   EXPECT_EQ(narrowed(server->logon.user), "");
+}
+
+TEST_F(RegisteredDriverTest, NothingThatACallerHasToldOfItselfIsTakenForTheNextOnes) {
+  call(80);
+  ASSERT_EQ(read(), 0);
+  set_text(server->statistics.caller, u"ADMIN");
+  set_text(server->statistics.caller_client, u"000");
+  set_text(server->enqueue_key, u"HIS-LOCKS");
+  server->client_id = {.bytes = {static_cast<u8*>(zop_resize(nullptr, 8)), 8}};
+  server->format.header_received = server->format.tunnels_unicode = true;
+  server->format.first_char_size = server->xml_options = 1;
+  const u32 own_replacement = std::exchange(server->conversion.replacement, u32{0x21});
+  ASSERT_EQ(zop_reg_flush_write(block), 0);
+  EXPECT_EQ(narrowed(server->statistics.caller), "ADMIN");  // the program may still ask
+
+  EXPECT_EQ(listen(), -1);
+  EXPECT_EQ(narrowed(server->statistics.caller), "");
+  EXPECT_EQ(narrowed(server->statistics.caller_client), "");
+  EXPECT_EQ(narrowed(server->enqueue_key), "");
+  EXPECT_EQ(server->client_id.bytes.length, 0u);
+  EXPECT_FALSE(server->format.header_received || server->format.tunnels_unicode);
+  EXPECT_EQ(server->format.first_char_size, 2);
+  EXPECT_EQ(server->xml_options, 0);
+  EXPECT_EQ(server->conversion.replacement, own_replacement);
+
+  set_text(server->enqueue_key, u"THE-PROGRAMS");
+  EXPECT_EQ(listen(), -1);
+  EXPECT_EQ(narrowed(server->enqueue_key), "THE-PROGRAMS");
 }
 
 TEST_F(RegisteredDriverTest, ACutLogonRecordIsNoMessage) {
