@@ -40,11 +40,23 @@ u16string_view without_trailing_space(u16string_view text) {
   return text.substr(0, text.find_last_not_of(u" \t\n") + 1);
 }
 
+// A line that is no UTF-8 ends at its first wrong byte, with a replacement character. Taken for the
+// file's end it would hide the keys behind it, such as a wish for protection.
+bool read_line(std::FILE* file, VEM_UC (&text)[kMaxLine + 1]) {
+  text[0] = 0;
+  if (fgetsU16(text, std::size(text), file) != nullptr) return true;
+  if (std::feof(file) || std::ferror(file)) return false;
+  copy_text(text + strlenU16(text), u"\uFFFD");
+  std::fseek(file, -1, SEEK_CUR);  // the wrong byte may have been the line's end
+  for (int byte = 0; byte != '\n' && byte != EOF;) byte = std::getc(file);
+  return true;
+}
+
 struct Line {
   // Goes on to the file's next line that has a key; false at its end.
   bool read(std::FILE* file) {
     VEM_UC text[kMaxLine + 1];
-    while (fgetsU16(text, std::size(text), file) != nullptr) {
+    while (read_line(file, text)) {
       if (GwISideInfoSplit(key, value, text) != 0) return true;
     }
     return false;
@@ -229,7 +241,6 @@ void build_common_table() {
     const auto& [key, capacity, type] = kCommonKeys[i];
     common_table[i] = {key.data(), static_cast<u32>(key.size()), &common_values[i], capacity, type};
   }
-  common_table_built = true;
 }
 
 // ---- The file --------------------------------------------------------------------------------
@@ -293,7 +304,8 @@ CpicError read_destination(const VEM_UC* file_name, const VEM_UC* destination, G
   if (!common_table_built) {
     build_common_table();
     const CpicError error = read_entry(file_name, u"COMMON_PART", common_table, keep_open);
-    if (error == C_NO_SIDE_INFO) return error;
+    if (error == C_NO_SIDE_INFO) return error;  // the next call tries again
+    common_table_built = true;
     if (error != VEM_O_K) TRACE(2, u"%s: no COMMON_PART found\n", kCall);
   }
 

@@ -89,6 +89,23 @@ TEST_F(SideInfoFile, AFileThatIsKeptOpenIsReadFromItsStart) {
   EXPECT_EQ(Wanted().read(u"ONE"), 20u);
 }
 
+TEST_F(SideInfoFile, TheCommonPartIsReadWhenTheFileCanBeOpenedAtLast) {
+  EXPECT_EQ(Wanted().read(u"ONE", u"not there"), 20u);
+  Wanted wanted;
+  ASSERT_EQ(wanted.read(u"ONE"), 0u);
+  EXPECT_EQ(wanted.trace, 3u);
+}
+
+TEST_F(SideInfoFile, ALineThatIsNoUtf8HidesNoOther) {
+  std::ofstream(path) << "\xFF\nDEST=ONE\n# f\xFCr LU=no\nGWSERV=own ; caf\xE9\nQAP_QOP=9\n"
+                         "DEST=ONE\xE4\nLU=else\n\xE4";
+  Wanted wanted;
+  ASSERT_EQ(wanted.read(u"ONE"), 0u);
+  EXPECT_EQ(wanted.gwserv, u"own"s);
+  EXPECT_EQ(wanted.qop, 9);
+  EXPECT_EQ(wanted.lu, u""s);
+}
+
 TEST_F(SideInfoFile, NoPasswordReachesTheTrace) {
   DpTrcSetFile(file.stream);
   DpTrcSetLevel(3);
