@@ -36,6 +36,15 @@ u32 fail_as_disabled(const CpicConv* conv) {
                                     cpic::own_name().text);
 }
 
+// For a partner that wants none: 0 unless the program's settings, arguments or environment insist.
+u32 allow_in_the_clear(CpicConv* conv) {
+  const u8& mode = conv->qap_data->mode;
+  if (mode == kQapModeNotSet) STIQapGetEnv(conv, 1, 1);  // only the mode matters
+  if (mode == kQapModeOff || mode == kQapModeNotSet) return CM_OK;
+  return cpic::fail<C_QAP_MODE_ON>(CM_DEALLOCATED_ABEND, IdText(conv->convid).text,
+                                   cpic::own_name().text);
+}
+
 // For a partner that wants protection: 0 only when the conversation has it.
 u32 start_protection(const VEM_UC* call, CpicConv* conv, u8 role) {
   const bool initiates = role == kQapInitiator;
@@ -95,11 +104,7 @@ u32 fill_empty_name(VEM_UC* own, const u8* offered, const VEM_UC* field) {
 // Both sides must want protection, or neither insist on it.
 u32 agree_on_protection(CpicConv* conv, const PassingMessage& message) {
   CpicQapData& own = *conv->qap_data;
-  if ((message.header[appc::kInfo2] & appc::QAP_INIT_PHASE) == 0) {
-    if (own.mode != kQapModeOn) return CM_OK;
-    return cpic::fail<C_QAP_MODE_ON>(CM_DEALLOCATED_ABEND, IdText(conv->convid).text,
-                                     cpic::own_name().text);
-  }
+  if ((message.header[appc::kInfo2] & appc::QAP_INIT_PHASE) == 0) return allow_in_the_clear(conv);
   if (own.mode == kQapModeOff) return fail_as_disabled(conv);
 
   TRACE(2, u"%s: QAP required\n", kAwait);
@@ -304,11 +309,11 @@ u32 accept_started(const GatewayArguments& gateway, u8* conversation_id) {
   if (!cpic::claim_or_refuse(kAccept, conv, conversation_id)) {
     return cpic::end_conversation(conv, CM_DEALLOCATED_ABEND);
   }
-  if (is_protected != 0) {
-    u32 code = STIQapGetEnv(conv, 1, 1);
-    if (code == CM_OK) code = start_protection(kAccept, conv, conv->qap_data->role);
-    if (code != CM_OK) return refuse_for_security(conv, code);
+  u32 code = is_protected != 0 ? STIQapGetEnv(conv, 1, 1) : allow_in_the_clear(conv);
+  if (code == CM_OK && is_protected != 0) {
+    code = start_protection(kAccept, conv, conv->qap_data->role);
   }
+  if (code != CM_OK) return refuse_for_security(conv, code);
   conv->state = kStateAccepted;
   TRACE(2, u"%s: ok, conversation_ID: %.8s\n", kAccept, id);
   return CM_OK;

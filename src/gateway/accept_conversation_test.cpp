@@ -3,6 +3,7 @@
 #include "gateway/program_arguments.h"
 #include "gateway/protected_conversation.h"
 #include "gateway/test_connects.h"
+#include "platform/process.h"
 
 namespace connect_test {
 namespace {
@@ -202,6 +203,20 @@ TEST_F(AcceptConversation, AStartedProgramThatCannotProtectSaysSoAndLeaves) {
   gateway.wait();
   expect_refusal(6, 766);
   EXPECT_TRUE(peer.at_end());
+}
+
+TEST_F(AcceptConversation, AProgramThatIsToldToProtectTakesNoCallerInTheClear) {
+  auto gateway = answering();
+  ASSERT_EQ(accept_with({kHost, service, u"C17", u"QAP_MODE=1"}), 17u);
+  EXPECT_EQ(error_field(ERR_FLD_RC), "767");
+  gateway.wait();
+  expect_refusal(6, 766);
+
+  platform::set_environment("QAP_MODE", "1");
+  handle = register_orders();
+  ASSERT_EQ(accept(passing()), 17u);
+  EXPECT_EQ(error_field(ERR_FLD_RC), "767");
+  EXPECT_EQ(VEM_CMUNREGTP(handle, nullptr), 0u);
 }
 
 TEST_F(AcceptConversation, SaysWhichArgumentIsMissing) {
