@@ -156,6 +156,8 @@ constinit const ZopDriver zop_cpix_ops = {
 
 i32 zop_cpix_accept(ZopDriverBlock* block, void* argv, u32) {
   CpixDrvBlock& state = block->cpix = {.closed = true};
+  // Or a thread that accepts at the same time could give this one its gateway and conversation.
+  const cpic::ThreadArguments own(static_cast<VEM_UC**>(argv));
   VEM_CMACCP(static_cast<VEM_UC**>(argv));
   if (CMACCP(state.conv_id.data(), &state.last_rc) != CM_OK) return cpix::fail_call(u"CMACCP");
   cpix::take_conversation(block);

@@ -1,4 +1,9 @@
+#include <thread>
+
 #include "core/gateway_texts.h"
+#include "gateway/program_arguments.h"
+#include "gateway/test_connects.h"
+#include "gateway/test_conversation.h"
 #include "gateway/test_gateway_drivers.h"
 
 namespace {
@@ -106,6 +111,36 @@ TEST_F(ConnectionDriverTest, AnAnswerThatIsThereBeforeTheCancelWins) {
   while (gateway.messages() < before + 2) platform::sleep_ms(1);
   EXPECT_EQ(zop_cpix_cancel(block, buffer, sizeof buffer, &received, 0), 1);
   EXPECT_EQ(received, 3u);
+}
+
+TEST_F(ConnectionDriverTest, TheDataOfASecretCallStayOutOfTheTrace) {
+  const conversation_test::CapturedTrace trace(2);
+  for (const bool secret : {true, false}) {
+    std::memcpy(buffer, "hunter22", 8);
+    ask(CM_OK, {'w', 'e', 'l', 'c', 'o', 'm', 'e'});
+    block_of(block->own_handle).secret_call = secret;
+    ASSERT_EQ(read(), 0);
+    EXPECT_EQ(trace.holds("hunter22"), !secret);
+    EXPECT_EQ(trace.holds("welcome"), !secret);
+  }
+}
+
+TEST_F(ConnectionDriverTest, AnAcceptKeepsToItsOwnArgumentsWhileAnotherThreadBringsOthers) {
+  const auto listener = network_test::TestPeer::listening();
+  const std::u16string service =
+      text_from_utf8(std::to_string(network_test::swap_bytes(listener.port())));
+  network_test::TestPeer peer;
+  std::jthread other([&] {
+    peer = listener.accept();
+    const VEM_UC* const others[] = {u"server", u"host", u"service", u"C2", u"IDX=2", nullptr};
+    VEM_CMACCP(others);
+    peer.send(network_test::message(connect_test::acceptance()));
+  });
+  const VEM_UC* own[] = {u"server", u"127.0.0.1", service.c_str(), u"C1", u"IDX=1", nullptr};
+  const ZOP_HANDLE handle = ox_zopaccept(kTypeGateway, own, 0);
+  other.join();
+  ASSERT_NE(handle, 0u);
+  EXPECT_EQ(STISearchConv(block_of(handle).conversation_id.data(), 0)->conn_idx, 1);
 }
 
 TEST_F(ConnectionDriverTest, NothingIsKnownBeforeTheFirstConversation) {

@@ -4,7 +4,9 @@
 #include <cstring>
 #include <span>
 
+#include "core/connection_table.h"
 #include "core/container_ids.h"
+#include "core/thread_block.h"
 #include "gateway/conversation_table.h"
 #include "gateway/cpic_texts.h"
 #include "gateway/gateway_value_names.h"
@@ -150,6 +152,13 @@ void hide_secret_containers(std::span<u8> data) {
   }
 }
 
+// Such a call, as the change of a password, has its secrets in ordinary containers.
+bool is_within_secret_call() {
+  const ZopThreadGlobals* const thread = thread_block::current;
+  const ZopCntl* const connection = thread ? zop_current_connection(thread->last).get() : nullptr;
+  return connection != nullptr && connection->secret_call;
+}
+
 }  // namespace
 
 void STIAnalyzeAppcHdr(const u8* header, const u8* extension, u8 direction) {
@@ -176,6 +185,7 @@ void STITraceRaw(const void* message, u8 protocol, i32 length, u8 direction, u8 
   const u32 end = trace::is_on(3) ? size : std::min(size, data_at + kShownBelowLevel3);
   std::memcpy(copy, message, size);
   hide_secret_containers({copy + data_at, copy + size});
+  if (is_within_secret_call()) std::fill(copy + data_at, copy + size, '*');
 
   if (with_header == 0) return DpTrcHexConn(file, data_title, copy, end, mode);
   dump_gateway_packet_part(file,

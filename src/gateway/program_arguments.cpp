@@ -5,6 +5,7 @@
 #include <limits>
 #include <memory>
 #include <new>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -27,6 +28,21 @@ using Texts = std::vector<std::unique_ptr<std::u16string>>;
 constinit platform::Lasting<Texts> handed_out;  // each text once
 constinit std::atomic<bool> trace_level_sought = false;
 
+using ArgumentList = std::span<const VEM_UC* const>;
+constinit thread_local const VEM_UC* const* thread_arguments = nullptr;
+
+ArgumentList list_of(const VEM_UC* const* argv) {
+  std::size_t count = 0;
+  while (argv[count] != nullptr) ++count;
+  return {argv, count};
+}
+
+// Under the lock.
+ArgumentList arguments_in_force() {
+  if (thread_arguments != nullptr) return list_of(thread_arguments);
+  return {kept->texts.get(), static_cast<std::size_t>(std::max(kept->count, 0))};
+}
+
 const VEM_UC* keep_text(u16string_view text) try {
   const LockGuard guard(lock);
   for (const auto& known : *handed_out) {
@@ -39,8 +55,7 @@ const VEM_UC* keep_text(u16string_view text) try {
 
 Arguments copy_of(const VEM_UC* const* argv) {
   if (argv == nullptr) return {};
-  Arguments copy = {.count = 0};
-  while (argv[copy.count] != nullptr) ++copy.count;
+  Arguments copy = {.count = static_cast<i32>(list_of(argv).size())};
   copy.texts.reset(new (std::nothrow) const VEM_UC*[copy.count]);
   if (copy.texts == nullptr) return {};
   for (i32 i = 0; i < copy.count; ++i) {
@@ -71,8 +86,9 @@ void CpicTrcFromArgs() {
 const VEM_UC* CpicArgValue(const VEM_UC* prefix, i32 index) {
   const u16string_view key = prefix;
   const LockGuard guard(lock);
-  for (i32 i = 1; i < kept->count; ++i) {
-    if (u16string_view(kept->texts[i]).starts_with(key)) return kept->texts[i] + key.size();
+  const ArgumentList arguments = arguments_in_force();
+  for (std::size_t i = 1; i < arguments.size(); ++i) {
+    if (u16string_view(arguments[i]).starts_with(key)) return arguments[i] + key.size();
   }
   return index != 0 ? cpic::argument(index) : nullptr;
 }
@@ -101,13 +117,17 @@ void forget_arguments() {
 
 i32 argument_count() {
   const LockGuard guard(lock);
-  return kept->count;
+  return thread_arguments != nullptr ? static_cast<i32>(arguments_in_force().size()) : kept->count;
 }
 
 const VEM_UC* argument(i32 index) {
   const LockGuard guard(lock);
-  return index >= 0 && index < kept->count ? kept->texts[index] : nullptr;
+  const ArgumentList arguments = arguments_in_force();
+  return index >= 0 && index < std::ssize(arguments) ? arguments[index] : nullptr;
 }
+
+ThreadArguments::ThreadArguments(const VEM_UC* const* argv) { thread_arguments = argv; }
+ThreadArguments::~ThreadArguments() { thread_arguments = nullptr; }
 
 u16string_view base_name(u16string_view path) {
   path.remove_prefix(path.find_last_of(u">:/\\]") + 1);  // "not found" + 1 is 0

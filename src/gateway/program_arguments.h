@@ -28,6 +28,16 @@ void forget_arguments();                         // with their texts: at that en
 i32 argument_count();                            // -1: none have been handed over
 const VEM_UC* argument(i32 index);               // 0 is the program; null beyond the last
 
+// While it lasts, these arguments (ended by null; the caller keeps them) count for the calling
+// thread, whatever other threads hand over.
+class [[nodiscard]] ThreadArguments {
+ public:
+  explicit ThreadArguments(const VEM_UC* const* argv);
+  ~ThreadArguments();
+  ThreadArguments(const ThreadArguments&) = delete;
+  ThreadArguments& operator=(const ThreadArguments&) = delete;
+};
+
 std::u16string_view base_name(std::u16string_view path);  // as CpicProgBaseName finds it
 
 // The decimal number at the start of a text; 0 when there is none.
