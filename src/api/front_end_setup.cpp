@@ -4,7 +4,9 @@
 
 #include "api/connect_string.h"
 #include "api/failure_message.h"
+#include "api/library_calls.h"
 #include "api/logon_check.h"
+#include "call/api_entry.h"
 #include "call/client_calls.h"
 #include "core/container_writer.h"
 #include "core/environment_cache.h"
@@ -64,6 +66,8 @@ ZOP_RC prove_logon(ZOP_HANDLE handle) {
       zop_logon_ping(handle, kLogonPing, nullptr, nullptr, nullptr, &exception, &timed_out);
   if (timed_out) {
     ZOP_TRACE(handle, u"\n >>> Timeout during logon check\n");
+    // Or the next call would take the late answer for its own.
+    zop_close_after_failure(zop_connection_ref(handle));
     zop_set_message_quiet(u"Timeout");
   } else if (rc != ZOP_OK) {
     ZOP_TRACE(handle, u"\n >>> Logon check failed in %s [%u]\n", u"initZopVersion3", handle);
@@ -99,6 +103,8 @@ ZOP_RC zop_remote_gui_init(ZOP_HANDLE handle, const VEM_UC* option_text, i32 deb
     *next = ZOP_PARAM(u"QAP", ZOPTYPE_INT, yes);
   }
 
+  // The host, and the command that the system calls back with, may hold a router's password.
+  const SecretCall secret(handle);
   VEM_UC* exception;
   const ZOP_RC rc = ZopCallReceiveU(handle, u"SYSTEM_ZOP_VERSION_3_INIT", importing, nullptr,
                                     nullptr, &exception);

@@ -106,4 +106,28 @@ TEST_F(FrontEndStartTest, LetsTheProgramStartIt) {
   client = 0;
 }
 
+TEST_F(FrontEndStartTest, KeepsRouterPasswordsOutOfTheDumpsOfItsSetUp) {
+  ZopInstallFunctionU(
+      ZOP_ANY_FUNCTION,
+      [](ZOP_HANDLE handle) {
+        VEM_UC name[ZOP_NAME_UNITS];
+        ZopGetNameU(handle, name);
+        const SecretCall of_the_system(handle);
+        ZopGetDataU(handle, nullptr, nullptr);
+        if (TextView(name) != u"ZOPPING") ask_for_front_end(handle, u"/H/r/P/~~~~/H/in/S/32 x");
+        return ZopSendDataU(handle, nullptr, nullptr);
+      },
+      nullptr);
+  zop_settings.trace_dump_level = 1;
+  connect();
+  block_of(client).traced = true;
+  VEM_UC command[ZOP_GUI_CONNECT_UNITS];
+  EXPECT_EQ(ZopGuiPrepareU(client, ZOP_GUI_BY_PROGRAM, 0, 1,
+                           u"PROGID=p GWHOST=/H/r/P/~~~~/H/gw GWSERV=3300", command, nullptr),
+            ZOP_OK);
+  hang_up();
+  EXPECT_TRUE(contains(trace_file(), "SYSTEM_ZOP_VERSION_3_INIT"));
+  EXPECT_FALSE(contains(trace_file(), "~"));
+}
+
 }  // namespace

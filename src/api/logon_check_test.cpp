@@ -143,6 +143,29 @@ TEST_F(LogonValues, TheTicketIsHandedOutOnce) {
   EXPECT_EQ(ZopGetTicketU(0, ticket), ZOP_INVALID_HANDLE);
 }
 
+TEST_F(LogonValues, ATicketThatNoCallerHasRoomForIsRefused) {
+  const ZOP_HANDLE handle = open(kSystem);
+  for (const u32 units : {8698, 8699}) {
+    ASSERT_TRUE(zop_assign(block_of(handle).logon.ticket, std::u16string(units, u't')));
+    std::u16string room(9000, u'?');
+    EXPECT_EQ(ZopGetTicketU(handle, room.data()), units == 8698 ? ZOP_OK : ZOP_FAILURE);
+    EXPECT_EQ(room[8699], u'?');
+  }
+}
+
+TEST_F(LogonCheck, ALateAnswerIsNotTakenForThatOfTheNextCall) {
+  const ZOP_HANDLE handle = open(kSystem);
+  transport.driver.listen = [](auto...) { return -1; };
+  transport.install();
+  VEM_UC command[ZOP_GUI_CONNECT_UNITS];
+  EXPECT_EQ(ZopGuiPrepareU(handle, ZOP_GUI_BY_LIBRARY, 0, 1, nullptr, command, &error),
+            ZOP_CANCELED);
+  EXPECT_EQ(shown(error.message), "Timeout");
+  serve("Z_REFUSED", raising("NO"));
+  VEM_UC* exception;
+  EXPECT_NE(ZopCallReceiveU(handle, u"Z_REFUSED", nullptr, nullptr, nullptr, &exception), ZOP_OK);
+}
+
 TEST_F(LogonValues, ANewEnqueueKeyLeavesWithTheNextCall) {
   const ZOP_HANDLE handle = open(kSystem);
   EXPECT_EQ(ZopSetEnqueueKeyU(handle, std::u16string(40, u'k').c_str()), ZOP_OK);

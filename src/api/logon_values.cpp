@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "api/connect_string.h"
 #include "core/call_trace.h"
 #include "core/connection_memory.h"
 #include "zop/logon.h"
@@ -9,6 +10,8 @@
 namespace {
 
 constexpr std::size_t kLongestEnqueueKey = 32;
+// The caller tells no size and the partner chooses the length. No open could use a longer one.
+constexpr std::size_t kLongestTicket = std::extent_v<OptionValue> - 1;
 
 ZOP_RC hand_out_ticket(ZOP_HANDLE handle, VEM_UC* target) {
   ZopCntl* connection = zop_get_cntl(handle);
@@ -22,7 +25,12 @@ ZOP_RC hand_out_ticket(ZOP_HANDLE handle, VEM_UC* target) {
     ZOP_TRACE(handle, u"No ticket for handle %u\n", handle);
     return ZOP_FAILURE;
   }
-  *std::ranges::copy(text_within(ticket.data, ticket.length), target).out = 0;
+  const TextView text = text_within(ticket.data, ticket.length);
+  if (text.size() > kLongestTicket) {
+    zop_set_message(u"The partner's ticket has more than %u characters", u32{kLongestTicket});
+    return ZOP_FAILURE;
+  }
+  *std::ranges::copy(text, target).out = 0;
   zop_release(ticket);
   return ZOP_OK;
 }

@@ -219,7 +219,7 @@ void zop_trc_connect(const VEM_UC* system_name, const VEM_UC* message_server, co
                      const VEM_UC* client, const VEM_UC* user, const VEM_UC* language, i32 trace,
                      const VEM_UC* application_server, i32 system_number) {
   zop_trace_puts(u"*> ZopConnect\n");
-  text_line(u"System Name        ", system_name);
+  route_line(u"System Name        ", system_name);
   route_line(u"Message Server     ", message_server);
   text_line(u"Group Selection    ", group);
   text_line(u"Client             ", client);
