@@ -48,7 +48,7 @@ void write_options(const ZOP_CONNOPT_VERSION_3& options) {
   number_line(u"options->connopt.sysnr              ", options.sysnr);
   number_line(u"options->connopt.use_load_balancing ", options.use_load_balancing);
   route_line(u"options->connopt.lb_host            ", options.lb_host);
-  text_line(u"options->connopt.lb_system_name     ", options.lb_system_name);
+  route_line(u"options->connopt.lb_system_name     ", options.lb_system_name);
   text_line(u"options->connopt.lb_group           ", options.lb_group);
   number_line(u"options->connopt.use_dirodi         ", options.use_dirodi);
   const ZOP_EXT_DATA* protection = options.ext_data;

@@ -54,7 +54,7 @@ TEST_F(CallTrace, NoPasswordOfARouterIsWritten) {
   const VEM_UC* route = u"/H/gate/W/$$/H/app/P/$$";
   ZOP_CONNOPT_Y5ONLY server = {route, 0, route};
   ZOP_CONNOPT_CPIC gateway = {route};
-  ZOP_CONNOPT_VERSION_3 group = {.hostname = route, .lb_host = route};
+  ZOP_CONNOPT_VERSION_3 group = {.hostname = route, .lb_host = route, .lb_system_name = route};
   ZOP_CONNOPT_CPIC_EXT program = {.gateway_host = route, .tp_host = route};
   ZopRegistration registration = {};
   set_text(registration.gateway_host, route);
@@ -73,7 +73,7 @@ TEST_F(CallTrace, NoPasswordOfARouterIsWritten) {
     zop_trc_accept_ext((route + std::u16string(5000, u'$')).c_str());
   });
   EXPECT_EQ(count(text, "$"), 0u) << text;
-  EXPECT_EQ(count(text, "/H/gate/W/***/H/app/P/***\n"), 13u) << text;
+  EXPECT_EQ(count(text, "/H/gate/W/***/H/app/P/***\n"), 14u) << text;
 }
 
 TEST_F(CallTrace, ListsParametersAndTables) {
