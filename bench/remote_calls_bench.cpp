@@ -73,8 +73,7 @@ Port start(Server server) {
 }
 using Ready = std::function<void()>;
 
-// ---- The relay
-// -----------------------------------------------------------------------------------
+// ---- The relay ----------------------------------------------------------------------------------
 void pass_on(int from, int to) {
   const int on = 1;
   setsockopt(to, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -98,8 +97,7 @@ Port relay_to(Port target) {
   });
 }
 
-// ---- Zop
-// -----------------------------------------------------------------------------------------
+// ---- Zop ----------------------------------------------------------------------------------------
 struct Parameters : Values {
   const ZOP_PARAMETER importing[4] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
                                       ZOP_PARAM(u"B", ZOPTYPE_INT, b),
@@ -171,8 +169,7 @@ class ZopClient {
   ITAB_H table_ = ItCreateU(u"LINES", sizeof(Line), 0, 0);
 };
 
-// ---- gRPC
-// ----------------------------------------------------------------------------------------
+// ---- gRPC ---------------------------------------------------------------------------------------
 class GrpcService : public remote::Server::Service {
   grpc::Status Add(grpc::ServerContext*, const remote::Sum* in, remote::Sum* out) override {
     out->set_sum(in->a() + in->b());
@@ -217,8 +214,7 @@ class GrpcClient {
   remote::Lines lines_;
 };
 
-// ---- nng: the bare bytes, and an empty request for the lines
-// ---------------------------------------
+// ---- nng: the bare bytes, and an empty request for the lines ------------------------------------
 void serve_nng(Port port, Ready ready) {
   nng_socket socket;
   require(nng_rep0_open(&socket) == 0 &&
@@ -267,12 +263,12 @@ int main() {
 
   // All children come before the first thread.
   const Port gateway = start_zop();
-  const Port grpc_server = start(serve_grpc);
-  const Port grpc_relay = relay_to(grpc_server);
+  const Port grpc_direct = start(serve_grpc);
+  const Port grpc_relay = relay_to(grpc_direct);
   const Port nng_relay = relay_to(start(serve_nng));
 
   ZopClient ours(gateway);
-  compare_with(ours, "gRPC, direct", GrpcClient(grpc_server));
+  compare_with(ours, "gRPC, direct", GrpcClient(grpc_direct));
   compare_with(ours, "gRPC, through a relay", GrpcClient(grpc_relay));
   compare_with(ours, "nng, through a relay", NngClient(nng_relay));
 }
