@@ -12,8 +12,9 @@
 namespace {
 
 // The last two fields of an id. A unit with an id that was used before would be dropped as
-// executed, so a pair never comes twice: the second does not follow a clock that is set back, and
-// it moves on when the counter starts again, be that within the same second.
+// executed, so a pair never comes twice. They are one number, which never goes back and keeps up
+// with the clock in 65536ths of a second: a counter from 0 would repeat itself in a library that is
+// loaded again, or a process that gets the same number, within the second.
 class IdSequence {
  public:
   struct Stamp {
@@ -22,17 +23,17 @@ class IdSequence {
   };
 
   Stamp next() {
+    constexpr u64 kSecond = 1'000'000'000;
+    const auto ns = static_cast<u64>(platform::wall_clock_ns());
+    const u64 now = (ns / kSecond << 16) + (ns % kSecond << 16) / kSecond;
     const platform::LockGuard guard(lock_);
-    second_ = std::max(second_, static_cast<u32>(platform::wall_clock_seconds()));
-    const Stamp stamp = {second_, count_};
-    if (++count_ == 0) ++second_;
-    return stamp;
+    last_ = std::max(last_ + 1, now);
+    return {static_cast<u32>(last_ >> 16), static_cast<u16>(last_)};
   }
 
  private:
   platform::Lock lock_ = {};
-  u32 second_ = 0;
-  u16 count_ = 0;
+  u64 last_ = 0;
 };
 
 // One for the program's ids and its callers': with one each, both would begin with the same id.

@@ -145,6 +145,13 @@ TEST_F(CallersIds, AreNoneOfTheServersOwn) {
   EXPECT_NE(TextView(own), TextView(callers));
 }
 
+TEST(TransactionIds, BeginBehindThoseOfAnEarlierLoadInTheSameSecond) {
+  platform::services.wall_clock_ns = [] { return i64{0x12345678} * 1'000'000'000 + 500'000'000; };
+  TidText tid = {};
+  ASSERT_EQ(ZopCreateLocalTransIDU(tid), ZOP_OK);
+  EXPECT_TRUE(TextView(tid).ends_with(u"123456788000"));
+}
+
 TEST(TransactionIds, AreGuidsInBase41) {
   using Words = std::array<u32, 4>;
   const std::pair<Words, TextView> pairs[] = {
