@@ -25,7 +25,7 @@ enum { ZOP_GUI_CONNECT_UNITS = 513, ZOP_GUI_MESSAGE_UNITS = 129 }; /* with their
  *             end with it and call ZopGuiReturnU. It may hold the passwords of routers.
  *             ZOP_FAILURE, ZOP_INVALID_HANDLE, ZOP_INVALID_PARAMETER, or as ZopCallReceiveU.
  * Connection  as after ZopCloseU when a front end on another host was there already, and when the
- *             system asks for anything else. */
+ *             system asks for anything else. Closed after a time-out (ZOP_CANCELED). */
 enum { ZOP_GUI_BY_LIBRARY, ZOP_GUI_BY_PROGRAM };
 ZOP_API ZOP_RC ZopGuiPrepareU(ZOP_HANDLE connection, int32_t mode, int32_t debug, int32_t use_gui,
                               const VEM_UC* remote_front_end,

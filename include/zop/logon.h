@@ -22,10 +22,10 @@ ZOP_API int32_t ZopSetSystemTimeoutU(int32_t milliseconds);
  * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER for NULL. */
 ZOP_API ZOP_RC ZopRegisterPasswordChangerU(ZOP_ON_PASSWORD changer);
 
-/* Hands out, once, the logon ticket that GETSSO2=1 in the connect string has asked for. It is
- * copied whole, however long the partner has made it.
- * Takes       room for the ticket and its terminator. A connect string can carry 8698 units.
- * Answers     ZOP_OK; ZOP_FAILURE when there is none; ZOP_INVALID_HANDLE; ZOP_INVALID_PARAMETER. */
+/* Hands out, once, the logon ticket that GETSSO2=1 in the connect string has asked for.
+ * Takes       room for 8699 units: the longest that a connect string can carry, and a terminator.
+ * Answers     ZOP_OK; ZOP_FAILURE when there is none, or the partner has sent a longer one;
+ *             ZOP_INVALID_HANDLE; ZOP_INVALID_PARAMETER. */
 ZOP_API ZOP_RC ZopGetTicketU(ZOP_HANDLE connection, VEM_UC* ticket);
 
 /* The key under which the partner holds locks for this connection. A new one leaves with the next

@@ -57,7 +57,8 @@ ZOP_API ZOP_RC ZopConfirmTransIDU(ZOP_HANDLE connection, const VEM_UC* tid);
  * and commit, or rollback when one of these has failed. A function fails by an exception, by
  * ZopAbortU, and by any answer but ZOP_OK. Confirm comes later, perhaps on another connection.
  *
- * The id is a partner's text: check it before it becomes part of a path or a query. */
+ * The id is a partner's text: check it before it becomes part of a path or a query. So is the user
+ * that a logon handler is told for the unit's functions: judge AZOP_DEST_SHIP itself as well. */
 enum {
   ZOP_TID_NEW = 0,      /* and locked now: a unit may arrive again while it is being executed */
   ZOP_TID_EXECUTED = 1, /* or any number above 0: the caller is told of success */

@@ -50,12 +50,7 @@ constexpr bool is_unset(const VEM_UC* text) { return text[0] == 0 || text[0] == 
 
 // Stores at most n units of the text, fills the rest of n, and answers how many were stored. The
 // text may lie in the field itself.
-inline u32 store_text(VEM_UC* field, std::size_t n, TextView text, VEM_UC fill) {
-  const std::size_t length = std::min(text.size(), n);
-  TextView::traits_type::move(field, text.data(), length);
-  std::fill(field + length, field + n, fill);
-  return static_cast<u32>(length);
-}
+u32 store_text(VEM_UC* field, std::size_t n, TextView text, VEM_UC fill);
 
 // As a string: cut to leave room for the terminator, zeros behind it.
 template <std::size_t N>
