@@ -34,14 +34,21 @@ struct Holdings {
   }
 };
 
-// The first round may fill caches and open files. What a thread keeps goes with it.
+// The first round may fill caches and open files. What a thread keeps goes with it, but the C
+// library keeps a block with each stack that it caches, and how many those are depends on how the
+// threads have met. That number is bounded, whereas a loss comes with every round.
 void expect_no_loss(const std::function<void()>& round) {
   std::thread(round).join();
-  const Holdings before;
-  EXPECT_EQ(before.conversations + before.connections, 0);
-  if (testing::Test::HasFailure()) return;
-  std::thread(round).join();
-  EXPECT_EQ(Holdings(), before);
+  Holdings expected;
+  EXPECT_EQ(expected.conversations + expected.connections, 0);
+  for (int rounds_left = 4; rounds_left-- > 0 && !testing::Test::HasFailure();) {
+    std::thread(round).join();
+    const Holdings after;
+    const bool has_grown = after.heap_blocks > expected.heap_blocks;
+    if (!has_grown || rounds_left > 0) expected.heap_blocks = after.heap_blocks;
+    EXPECT_EQ(after, expected);
+    if (!has_grown) return;
+  }
 }
 
 // The library keeps each different argument of a started program for good, and one is the port. So
