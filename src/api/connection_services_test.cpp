@@ -70,7 +70,11 @@ TEST_F(ConnectionServiceTest, NeverCallsAConnectionProtectedThatHasNoConversatio
   EXPECT_EQ(ZopQapModeU(local.open(), &mode), ZOP_OK);
   EXPECT_EQ(mode, 0u);
   EXPECT_EQ(ZopQapModeU(999, &mode), ZOP_FAILURE);
+}
+
+TEST_F(ConnectionServiceTest, KnowsNoNamesWithoutProtection) {
   connect();
+  u32 mode;
   VEM_UC name[10];
   u8 key[10];
   EXPECT_EQ(ZopQapPartnerNameU(client, name, 10), ZOP_FAILURE);
