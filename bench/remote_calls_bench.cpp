@@ -1,5 +1,7 @@
 // Calls over the loopback address, beside gRPC and nng's request and reply. Ours pass a gateway, so
 // the others also pass a plain relay. Every server, relay and gateway is a process of its own.
+// A long reply costs us one round trip to the gateway for every 16,000 bytes, because a gateway
+// hands data over only when asked. The others stream it.
 
 #include <grpcpp/grpcpp.h>
 #include <netinet/in.h>
