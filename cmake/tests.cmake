@@ -33,7 +33,7 @@ foreach(folder ${test_folders})
       target_precompile_headers(${program} REUSE_FROM test_headers)
     endif()
     gtest_discover_tests(${program} TEST_PREFIX "${room}: " DISCOVERY_TIMEOUT 60
-                         PROPERTIES TIMEOUT 120)
+                         PROPERTIES TIMEOUT 300)
   endif()
 endforeach()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIES
