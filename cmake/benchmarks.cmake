@@ -10,3 +10,27 @@ endforeach()
 
 # By name alone, so that all else is configured and built without them.
 target_link_libraries(containers_bench PRIVATE protobuf-lite)
+
+set(schemas ${CMAKE_SOURCE_DIR}/bench)
+set(generated ${CMAKE_BINARY_DIR}/generated)
+add_custom_command(
+  OUTPUT ${generated}/calls.pb.cc ${generated}/calls.capnp.c++
+  COMMAND ${CMAKE_COMMAND} -E make_directory ${generated}
+  COMMAND protoc -I${schemas} --cpp_out=${generated} ${schemas}/calls.proto
+  COMMAND capnp compile -oc++:${generated} --src-prefix=${schemas} ${schemas}/calls.capnp
+  DEPENDS ${schemas}/calls.proto ${schemas}/calls.capnp)
+target_sources(calls_bench PRIVATE ${generated}/calls.pb.cc ${generated}/calls.capnp.c++)
+target_include_directories(calls_bench SYSTEM PRIVATE ${generated})
+target_link_libraries(calls_bench PRIVATE protobuf-lite capnp kj)
+
+add_custom_command(
+  OUTPUT ${generated}/remote_calls.pb.cc ${generated}/remote_calls.grpc.pb.cc
+  COMMAND ${CMAKE_COMMAND} -E make_directory ${generated}
+  COMMAND protoc -I${schemas} --cpp_out=${generated} --grpc_out=${generated}
+          --plugin=protoc-gen-grpc=/usr/bin/grpc_cpp_plugin ${schemas}/remote_calls.proto
+  DEPENDS ${schemas}/remote_calls.proto)
+target_sources(remote_calls_bench PRIVATE ${generated}/remote_calls.pb.cc
+                                          ${generated}/remote_calls.grpc.pb.cc)
+target_include_directories(remote_calls_bench SYSTEM PRIVATE ${generated})
+target_link_libraries(remote_calls_bench PRIVATE stand_ins grpc++ grpc gpr absl_synchronization
+                                                 protobuf nng)

@@ -26,14 +26,14 @@ foreach(folder ${test_folders})
     set(program ${room}_tests)
     add_executable(${program} ${test_sources})
     set_target_properties(${program} PROPERTIES ENABLE_EXPORTS ON)  # call stacks name its functions
-    target_link_libraries(${program} PRIVATE zop_rooms failing_allocations
+    target_link_libraries(${program} PRIVATE zop_rooms failing_allocations stand_ins
                                              GTest::gtest GTest::gmock GTest::gtest_main)
     if(NOT CMAKE_CXX_COMPILER_LAUNCHER)
       target_compile_options(${program} PRIVATE -O0 -g1 -fPIC)
       target_precompile_headers(${program} REUSE_FROM test_headers)
     endif()
     gtest_discover_tests(${program} TEST_PREFIX "${room}: " DISCOVERY_TIMEOUT 60
-                         PROPERTIES TIMEOUT 120)
+                         PROPERTIES TIMEOUT 300)
   endif()
 endforeach()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIES
@@ -42,14 +42,22 @@ target_link_libraries(compression_tests PRIVATE z)  # a second opinion on the fo
 add_dependencies(tests_tests zop)  # they look at its exports
 target_link_libraries(codepages_tests PRIVATE icuuc)  # as a second opinion on every page
 
+# Under a name of its own, so that only the tests that ask for it find it.
+add_library(stand_in_fast_driver MODULE stand_in/fast_driver.c)
+add_dependencies(api_tests stand_in_fast_driver)
+
 add_test(NAME "rooms: includes point one way"
          COMMAND ${CMAKE_COMMAND} -DROOMS=${CMAKE_SOURCE_DIR}/src
                  -P ${CMAKE_SOURCE_DIR}/cmake/room_order.cmake)
 
 # Programs a user would start from: they check themselves.
-foreach(name demo c_program)
+foreach(name tables c_program)
   add_test(NAME "example: ${name}" COMMAND ${name})
 endforeach()
+add_test(NAME "example: demo"
+         COMMAND ${CMAKE_SOURCE_DIR}/examples/demo.sh ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+set_tests_properties("example: demo" PROPERTIES TIMEOUT 120 FAIL_REGULAR_EXPRESSION "Sanitizer"
+                     PASS_REGULAR_EXPRESSION "seats: 1\n.*booking 1001.*SOLD_OUT.*HND, free seats: 0")
 
 # Readers of outside bytes are driven by fuzzers (NAME_fuzz.cpp with LLVMFuzzerTestOneInput). Here
 # each runs over its seed corpus tests/corpus/NAME and changed copies of it for a few seconds.

@@ -14,7 +14,10 @@
 #include "base/named_locks.h"
 #include "platform/failing_allocations.h"
 #include "platform/platform.h"
+#include "platform/test_folder.h"
+#include "stand_in/gateway.h"
 #include "tables/runtime_error.h"
+#include "text/utf8.h"
 #include "zop/zop.h"
 
 namespace {
@@ -75,8 +78,7 @@ TEST(Unloading, UsesUpNoThreadKeys) {
   for (int i = 0; i < 5; ++i) {
     void* const library = dlopen(kLibrary.c_str(), RTLD_NOW);
     ASSERT_NE(library, nullptr) << dlerror();
-    // A runtime error keeps its parameters under a key, and ends this thread alone.
-    std::thread(function_of<decltype(ItCreateU)>(library, "ItCreateU"), u"T", 0, 0, 0).join();
+    std::thread(function_of<decltype(ZopInitU)>(library, "ZopInitU")).join();
     dlclose(library);
   }
   EXPECT_GE(free_thread_keys() + 1, keys);  // one, for noticing the ends of threads
@@ -89,6 +91,120 @@ TEST(Unloading, IsSurvivedByAThreadThatHasCalled) {
     use_table(library);
     dlclose(library);
   }).join();
+}
+
+#define IN_LIBRARY(name) function_of<decltype(name)>(library, #name)
+
+// The library writes its files into a folder of the test's own, and has a gateway to talk to.
+class LoadedLibrary : public testing::Test {
+ protected:
+  LoadedLibrary() { platform::set_environment("ZOP_TRACE_DIR", folder.path.c_str()); }
+
+  static void* load() { return dlopen(kLibrary.c_str(), RTLD_NOW); }
+  static std::ptrdiff_t entries_of(const char* directory) {
+    return std::distance(std::filesystem::directory_iterator(directory), {});
+  }
+
+  // A server and its client, with a structure, a call and a failure. False when something fails.
+  static bool work(void* library, u16 gateway_port) {
+    const std::u16string port = text_from_utf8(std::to_string(gateway_port));
+    const std::u16string id = u"ID" + text_from_utf8(std::to_string(platform::thread_number()));
+    const ZOP_TYPE_ELEMENT field = {u"N", ZOPTYPE_INT, 4};
+    ZOP_TYPEHANDLE type;
+    ZOP_ERROR_INFO_EX error;
+    const ZOP_HANDLE server =
+        IN_LIBRARY(ZopAcceptExtU)((u"-g 127.0.0.1 -x " + port + u" -a " + id).c_str());
+    const bool waits = IN_LIBRARY(ZopListenU)(server) == ZOP_RETRY;
+    const ZOP_HANDLE client = IN_LIBRARY(ZopOpenExU)(
+        (u"TYPE=E LCHECK=0 GWHOST=127.0.0.1 GWSERV=" + port + u" TPNAME=" + id).c_str(), &error);
+    const bool good = waits && client != 0 &&
+                      IN_LIBRARY(ZopInstallStructureU)(u"S", &field, 1, &type) == ZOP_OK &&
+                      IN_LIBRARY(ZopCallU)(client, u"ZOP_PING", nullptr, nullptr) == ZOP_OK &&
+                      IN_LIBRARY(ZopListenU)(client) == ZOP_RETRY &&  // only now the call leaves
+                      IN_LIBRARY(ZopDispatchU)(server) == ZOP_OK &&
+                      IN_LIBRARY(ZopReceiveU)(client, nullptr, nullptr, nullptr) == ZOP_OK &&
+                      IN_LIBRARY(ZopAcceptExtU)(u"-a") == 0;
+    for (const ZOP_HANDLE handle : {client, server}) {
+      if (handle != 0) IN_LIBRARY(ZopCloseU)(handle);
+    }
+    return good;
+  }
+
+  TestFolder folder;
+};
+
+TEST_F(LoadedLibrary, WithTablesAloneWritesNoFileAndLoadsNothing) {
+  const auto is_loaded = [] {
+    return dlopen("zizever16od71.so", RTLD_NOW | RTLD_NOLOAD) != nullptr;
+  };
+  void* const library = load();
+  use_table(library);
+  EXPECT_FALSE(is_loaded());
+  IN_LIBRARY(ZopInitU)();
+  EXPECT_TRUE(is_loaded());
+  dlclose(library);
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path));
+}
+
+TEST_F(LoadedLibrary, EndsTheProcessAtARuntimeError) {
+  void* const library = load();
+  EXPECT_EXIT(IN_LIBRARY(ItCreateU)(u"T", 0, 0, 0), testing::KilledBySignal(SIGABRT),
+              "TSV_TNEW_ENTRY_ZERO_LENGTH");
+  EXPECT_TRUE(std::filesystem::exists(folder.path / "dev_zop.trc"));
+}
+
+TEST_F(LoadedLibrary, CanBeUsedAndUnloadedWithoutGrowth) {
+  const auto cycles = [](int count) {
+    stand_in::Gateway gateway;
+    for (int cycle = 0; cycle < count; ++cycle) {
+      void* const library = load();
+      ASSERT_TRUE(work(library, gateway.port()));
+      dlclose(library);
+      ASSERT_EQ(dlopen(kLibrary.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
+    }
+  };
+  const auto in_use = [] {
+    return std::tuple(entries_of("/proc/self/fd"), entries_of("/proc/self/map_files"),
+                      free_thread_keys());
+  };
+  cycles(3);
+  const auto before = in_use();
+#ifdef __SANITIZE_ADDRESS__
+  // This sanitizer keeps exit handlers of its own for every load, but finds lost blocks by itself.
+  cycles(20);
+#else
+  const i64 blocks = heap_blocks_in_use();
+  cycles(200);
+  EXPECT_LT(heap_blocks_in_use() - blocks, 20);  // the loader keeps a few
+#endif
+  EXPECT_EQ(in_use(), before);
+}
+
+TEST_F(LoadedLibrary, LetsTheProcessEndWhileThreadsCallAndBeginToCall) {
+  const auto run = [](int round) {
+    alarm(60);
+    const u16 port = (new stand_in::Gateway)->port();
+    void* const library = load();
+    static std::latch working(2);
+    const auto keep_working = [=] {
+      for (bool is_first = true;; is_first = false) {
+        if (!work(library, port)) _exit(3);
+        if (is_first) working.count_down();
+      }
+    };
+    if (!work(library, port)) _exit(3);
+    if (round % 2 == 0) {
+      std::thread(keep_working).detach();
+      std::thread(keep_working).detach();
+      working.wait();
+    }
+    std::thread([=] {
+      std::this_thread::sleep_for(std::chrono::microseconds(20 * round));
+      IN_LIBRARY(ZopInstallFunctionU)(u"Z_LATE", nullptr, nullptr);
+    }).detach();
+    std::exit(0);
+  };
+  for (int round = 0; round < 12; ++round) EXPECT_EXIT(run(round), ExitedWithCode(0), "") << round;
 }
 
 // ---- The end of main -------------------------------------------------------------------------
@@ -140,7 +256,7 @@ TEST(EndOfProcess, DoesNotHangOverAThreadThatBeginsToCall) {
   EXPECT_EXIT(exit_while_a_thread_begins(), ExitedWithCode(0), "");
 }
 
-// ---- A fatal error ---------------------------------------------------------------------------
+// ---- A fatal error where the rooms are linked statically and no handler is set ----------------
 
 TEST(FatalError, InTheMainThreadSaysWhyAndEndsWithFailure) {
   EXPECT_EXIT(new_table(0), ExitedWithCode(255), "TSV_TNEW_ENTRY_ZERO_LENGTH.*ox_tInitFlat");

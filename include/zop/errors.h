@@ -6,6 +6,12 @@
 
 #include "zop/types.h"
 
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+enum { ZOP_KEY_UNITS = 33 }; /* of the key of an error or exception, with its terminator */
+
 /* The groups of errors. The key of an error is the name of its group, except for an exception,
  * which has its own. */
 enum {
@@ -22,18 +28,39 @@ enum {
 
 typedef struct {
   uint32_t group; /* a ZOP_ERROR_ */
-  VEM_UC key[33];
+  VEM_UC key[ZOP_KEY_UNITS];
   VEM_UC message[513];
 } ZOP_ERROR_INFO_EX;
 
 /* The older record. */
 typedef struct {
-  VEM_UC key[33];
+  VEM_UC key[ZOP_KEY_UNITS];
   VEM_UC status[128];
   VEM_UC message[256];
   VEM_UC intstat[128];
 } ZOP_ERROR_INFO;
 
 static_assert(sizeof(ZOP_ERROR_INFO_EX) == 1096 && sizeof(ZOP_ERROR_INFO) == 1090, "error records");
+
+/* Tells why the calling thread's last call of the library has failed, and forgets it: ask once,
+ * right after the failure. Only the last exception stays, until the next one.
+ * Takes       the record to fill, which gets a key and a message in any case.
+ * Answers     0, or 1 when nothing is known.
+ * Connection  the one that has failed is as after ZopCloseU. */
+ZOP_API int32_t ZopLastErrorExU(ZOP_ERROR_INFO_EX* error);
+
+/* The same in the older record. */
+ZOP_API int32_t ZopLastErrorU(ZOP_ERROR_INFO* error);
+
+/* Looks whether something has written beyond the library's blocks of memory, tables among them.
+ * With ZOP_SAFE_MODE=1 in the environment every function that takes a connection does so first, and
+ * answers ZOP_MEMORY_INSUFFICIENT for damage.
+ * Takes       a record for the finding, or NULL.
+ * Answers     0, or 1 for damage. */
+ZOP_API int32_t ZopHealthCheckU(ZOP_ERROR_INFO_EX* error);
+
+#ifdef __cplusplus
+}
+#endif
 
 #endif

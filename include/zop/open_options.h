@@ -1,10 +1,15 @@
 /* open_options.h
- * A connection described by records: the older way beside a connect string.
+ * A connection described by records: the older way beside a connect string. Logon groups and
+ * protection are not there yet: an open that asks for one of them fails.
  */
 #ifndef ZOP_OPEN_OPTIONS_H
 #define ZOP_OPEN_OPTIONS_H
 
 #include "zop/types.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
 
 /* How the partner is found, and the record that says more. */
 enum {
@@ -15,6 +20,14 @@ enum {
   ZOP_MODE_CPIC_EXT = 5   /* a program behind a gateway: ZOP_CONNOPT_CPIC_EXT */
 };
 
+/* Beside 0 and 1: the partner runs the called function in its debugger, or the extended one. */
+enum {
+  ZOP_TRACE_DEBUG = 'D',
+  ZOP_TRACE_DEBUG_TRACED = 'E',
+  ZOP_TRACE_DEBUG_EXT = 'F',
+  ZOP_TRACE_DEBUG_EXT_TRACED = 'G'
+};
+
 typedef struct {
   const VEM_UC* destination; /* with ZOP_MODE_PARAMETER; otherwise only a name for traces */
   int32_t mode;              /* a ZOP_MODE_ */
@@ -23,7 +36,7 @@ typedef struct {
   const VEM_UC* user;        /* up to 12 */
   const VEM_UC* password;    /* up to 8 */
   const VEM_UC* language;    /* the key of 1 character */
-  int32_t trace;             /* 0 or 1 */
+  int32_t trace;             /* 0, 1 or a ZOP_TRACE_ */
 } ZOP_OPTIONS;
 
 /* Protection of the connection. */
@@ -67,5 +80,68 @@ typedef struct {
   const VEM_UC* tp_name;
   ZOP_EXT_DATA* ext_data; /* or 0 */
 } ZOP_CONNOPT_CPIC_EXT;
+
+/* Opens a connection. The logon leaves with the first call, so that is where it may be refused.
+ * Takes       the options. Texts are cut to their fields, a destination to 64 characters.
+ * Answers     the connection, or 0 with the reason as the last error (errors.h).
+ * Frees       the caller, with ZopCloseU. */
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenU(const ZOP_OPTIONS* options);
+
+/* As ZopOpenU.
+ * Takes       the fields one by one. A host, service, system or group that is NULL, empty or one
+ *             blank is not given. The first form serves all modes but ZOP_MODE_CPIC_EXT. The second
+ *             takes all but ZOP_MODE_CPIC and ZOP_MODE_PARAMETER as ZOP_MODE_VERSION_3, and the
+ *             traces 2 and 3 as ZOP_TRACE_DEBUG and ZOP_TRACE_DEBUG_TRACED. */
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExtU(const VEM_UC* destination, int32_t mode,
+                                              const VEM_UC* hostname, int32_t sysnr,
+                                              const VEM_UC* gateway_host,
+                                              const VEM_UC* gateway_service, const VEM_UC* client,
+                                              const VEM_UC* user, const VEM_UC* password,
+                                              const VEM_UC* language, int32_t trace);
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE
+ZopOpenExtV3U(const VEM_UC* destination, int32_t mode, const VEM_UC* hostname, int32_t sysnr,
+              const VEM_UC* gateway_host, const VEM_UC* gateway_service, const VEM_UC* client,
+              const VEM_UC* user, const VEM_UC* password, const VEM_UC* language, int32_t trace,
+              int32_t use_load_balancing, const VEM_UC* lb_host, const VEM_UC* lb_system_name,
+              const VEM_UC* lb_group, int32_t use_dirodi);
+
+/* As ZopOpenU, to the server that a message server chooses from a logon group (not there yet).
+ * Takes       a blank group for PUBLIC, and places for the server's host and number, or NULL. */
+enum { ZOP_HOST_UNITS = 101 };
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopConnectU(const VEM_UC* system_name,
+                                              const VEM_UC* message_server, const VEM_UC* group,
+                                              const VEM_UC* client, const VEM_UC* user,
+                                              const VEM_UC* password, const VEM_UC* language,
+                                              int32_t trace, VEM_UC host[ZOP_HOST_UNITS],
+                                              int32_t* sysnr);
+
+/* ---- Options from a command line ------------------------------------------------------------ */
+
+/* Fills the options for ZopOpenU. Nothing is copied, and fields that no option names keep their
+ * content: zero the records first, and keep them and the arguments until the open.
+ *
+ *     -d destination  -c client  -u user  -p password  -l language  -t (trace)  -debug  -gui
+ *     -3 (the default) -h host -s number [-g gateway -x service]    an application server
+ *     -2 -g gateway -x service                                      a gateway's destination
+ *     -balanced -h message-server -s system -g group                a logon group
+ *
+ * Takes       arguments that end with NULL; only those that are none of the above stay there. The
+ *             second form uses a record of the thread's, which is good until its next call.
+ * Answers     ZOP_OK, ZOP_INVALID_PARAMETER for NULL, or ZOP_MEMORY_INSUFFICIENT. */
+ZOP_API ZOP_RC ZopConnArgv3U(VEM_UC** argv, ZOP_OPTIONS* options, ZOP_CONNOPT_CPIC* cpic,
+                             ZOP_CONNOPT_Y5ONLY* y5only, ZOP_CONNOPT_VERSION_3* version3);
+ZOP_API ZOP_RC ZopConnArgvU(VEM_UC** argv, ZOP_OPTIONS* options, ZOP_CONNOPT_CPIC* cpic,
+                            ZOP_CONNOPT_Y5ONLY* y5only);
+
+/* Carries out and removes two options. "-i file" puts the words of the file's first line behind
+ * the program's name. "-o file" writes all arguments there, a password among them too.
+ * Takes       the number of arguments, and the arguments with NULL behind them.
+ * Answers     ZOP_OK, or ZOP_FAILURE when a file cannot be read or written.
+ * Frees       nobody: after -i, *argv is a new vector that lasts as long as the process. */
+ZOP_API ZOP_RC ZopFileArgvU(int32_t* argc, VEM_UC*** argv);
+
+#ifdef __cplusplus
+}
+#endif
 
 #endif

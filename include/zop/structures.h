@@ -39,10 +39,36 @@ typedef struct {
 
 static_assert(sizeof(ZOP_TYPE_ELEMENT) == 24 && sizeof(ZOP_UNICODE_TYPE_ELEMENT) == 40, "fields");
 
+/* Describes a structure to the library, and starts that. The handle is the type of parameters and
+ * table lines of that form, and of fields in other structures. Equal fields give the same handle.
+ * Takes       a name for traces, and the fields in their order, which are copied. A field's type
+ *             from 31 on that is no handle is a runtime error.
+ * Answers     ZOP_OK; ZOP_INVALID_PARAMETER, with the reason in dev_zop.trc, for no fields, a
+ *             length that does not fit its type, overlapping fields, or more than 262,143 bytes;
+ *             ZOP_MEMORY_INSUFFICIENT.
+ * Frees       nobody: the handle is good in all threads until the library is unloaded. */
+ZOP_API ZOP_RC ZopInstallStructureU(const VEM_UC* name, const ZOP_TYPE_ELEMENT* fields,
+                                    uint32_t count, ZOP_TYPEHANDLE* type);
+ZOP_API ZOP_RC ZopInstallStructure2U(const VEM_UC* name, const ZOP_TYPE_ELEMENT2* fields,
+                                     uint32_t count, ZOP_TYPEHANDLE* type);
+
+/* The same with the places that partners of other character sizes use. Lengths are not checked
+ * against types. The two arguments behind the count are not read. */
+ZOP_API ZOP_RC ZopInstallUnicodeStructureU(const VEM_UC* name,
+                                           const ZOP_UNICODE_TYPE_ELEMENT* fields, uint32_t count,
+                                           uint32_t unused, const uint8_t* structure_id,
+                                           ZOP_TYPEHANDLE* type);
+
 /* Writes the name of a type, such as "ZOPTYPE_CHAR", or for an installed structure its handle as
- * eight hexadecimal digits. The buffer has size units, at least 22. Returns ZOP_OK, or
- * ZOP_INVALID_PARAMETER for a buffer that is missing or smaller. */
-ZOP_API ZOP_RC ZopTypeToStringU(ZOP_TYPEHANDLE type, VEM_UC* buffer, uint32_t size);
+ * eight hexadecimal digits.
+ * Takes       a buffer of at least 22 units.
+ * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER for one that is missing or smaller. */
+ZOP_API ZOP_RC ZopTypeToStringU(ZOP_TYPEHANDLE type, VEM_UC* buffer, uint32_t buffer_units);
+
+/* Stores the ZOPTYPE_ that a system means by a letter, such as ZOPTYPE_CHAR for 'C'.
+ * Answers     ZOP_OK or ZOP_INVALID_PARAMETER; or, with ZOPTYPE_NULL as the type,
+ *             ZOP_CALL_NOT_SUPPORTED for one that cannot travel, ZOP_FAILURE for an unknown one. */
+ZOP_API ZOP_RC ZopExidToZopTypeU(VEM_UC letter, uint32_t* type);
 
 #ifdef __cplusplus
 }

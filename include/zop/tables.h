@@ -24,55 +24,55 @@ extern "C" {
 #endif
 
 /* Makes an empty table for lines of width bytes. expected is the number of lines it will probably
- * hold, or 0 when that is not known. The name and the memo only show in traces. Returns the table,
+ * hold, or 0 when that is not known. The name and the memo only show in traces. Answers the table,
  * which the caller deletes with ItDeleteU, or 0 when memory is short. */
 ZOP_API ITAB_H ItCreateU(const VEM_UC* name, uint32_t width, uint32_t expected, uint32_t memo);
 
-/* Deletes the table with all its lines. The handle is no longer valid. Returns 0. */
+/* Deletes the table with all its lines. The handle is no longer valid. Answers 0. */
 ZOP_API int32_t ItDeleteU(ITAB_H table);
 
-/* Deletes all lines and gives their memory back. The table can be filled again. Returns 0. */
+/* Deletes all lines and gives their memory back. The table can be filled again. Answers 0. */
 ZOP_API int32_t ItFreeU(ITAB_H table);
 
-/* Returns the address of a line for reading, or 0 when there is no such line. */
+/* Answers the address of a line for reading, or 0 when there is no such line. */
 ZOP_API void* ItGetLineU(ITAB_H table, uint32_t line);
 
-/* Copies a line to target, which has room for its width. Returns 0, or -1 when there is no such
+/* Copies a line to target, which has room for its width. Answers 0, or -1 when there is no such
  * line. */
 ZOP_API int32_t ItCpyLineU(ITAB_H table, uint32_t line, void* target);
 
-/* Replaces the content of a line by that of source, which has its width. Returns 0, or -1 when
+/* Replaces the content of a line by that of source, which has its width. Answers 0, or -1 when
  * there is no such line. */
 ZOP_API int32_t ItPutLineU(ITAB_H table, uint32_t line, const void* source);
 
-/* Returns the address of a line whose content the caller is going to change, or 0 when there is no
+/* Answers the address of a line whose content the caller is going to change, or 0 when there is no
  * such line. Only changes made this way, or by ItPutLineU, reach a partner that keeps a copy of the
  * table. */
 ZOP_API void* ItGupLineU(ITAB_H table, uint32_t line);
 
 /* Inserts a new line before the given one, or at the end for the number behind the last. The lines
- * behind it move up by one. Returns the address of the new line, which is filled with zeros, or 0
+ * behind it move up by one. Answers the address of the new line, which is filled with zeros, or 0
  * for any other number. */
 ZOP_API void* ItInsLineU(ITAB_H table, uint32_t line);
 
-/* Appends a new line and returns its address. The line is filled with zeros. */
+/* Appends a new line and answers its address. The line is filled with zeros. */
 ZOP_API void* ItAppLineU(ITAB_H table);
 
-/* Deletes a line. The lines behind it move down by one. Returns 0, or 1 when there is no such
+/* Deletes a line. The lines behind it move down by one. Answers 0, or 1 when there is no such
  * line. */
 ZOP_API int32_t ItDelLineU(ITAB_H table, uint32_t line);
 
-/* Returns the number of lines. */
+/* Answers the number of lines. */
 ZOP_API uint32_t ItFillU(ITAB_H table);
 
-/* Returns the width of a line in bytes. */
+/* Answers the width of a line in bytes. */
 ZOP_API uint32_t ItLengU(ITAB_H table);
 
 /* Keeps a name and an address of the caller's with the table, until it is emptied or deleted.
- * Neither is copied. Returns 0. */
+ * Neither is copied. Answers 0. */
 ZOP_API int32_t ItRegTableU(ITAB_H table, const VEM_UC* name, void* user);
 
-/* Stores the address given to ItRegTableU in *user, or 0 when there was none. Returns 0. */
+/* Stores the address given to ItRegTableU in *user, or 0 when there was none. Answers 0. */
 ZOP_API int32_t ItUserDataU(ITAB_H table, void** user);
 
 #ifdef __cplusplus

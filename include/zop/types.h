@@ -12,6 +12,8 @@
 #endif
 
 #define ZOP_API __attribute__((visibility("default")))
+#define ZOP_DEPRECATED __attribute__((deprecated))
+#define ZOP_USE_RESULT __attribute__((warn_unused_result))
 
 typedef char16_t VEM_UC;         /* one UTF-16 unit */
 typedef uint32_t ZOP_HANDLE;     /* a connection; 0 = none. A number, never a pointer */
@@ -47,7 +49,8 @@ enum {
   ZOP_TIMEOUT = 23           /* the time ran out; the connection is closed */
 };
 
-/* The types of values, each with the form that it has in a program. */
+/* The types of values, each with the form that it has in a program. Those without one are
+ * reserved, or stand for remote objects, which are not there yet. */
 enum {
   ZOPTYPE_CHAR = 0,  /* VEM_UC[n], padded with blanks, no terminator */
   ZOPTYPE_DATE = 1,  /* VEM_UC[8]: YYYYMMDD */
@@ -76,7 +79,7 @@ enum {
   ZOPTYPE_CORBA_OBJECT = 25,
   ZOPTYPE_PADDING = 26,
   ZOPTYPE_UNICODE = 27,
-  ZOPTYPE_XMLDATA = 28, /* char*: an XML document */
+  ZOPTYPE_XMLDATA = 28, /* char*: an XML document; not there yet */
   ZOPTYPE_STRING = 29,  /* char*: UTF-8 with a terminator */
   ZOPTYPE_XSTRING = 30  /* ZOP_XSTRING */
 };

@@ -1,16 +1,34 @@
 /* zop.h
  * The interface of the Zop library, for programs in C (C11) and C++.
  *
+ * Include this header, and read the one for your task. Start with client.h or server.h.
+ *
+ *     client.h         open a connection from a connect string, call a function, close
+ *     server.h         install functions, accept a connection, serve its calls
+ *     transactions.h   calls that are executed exactly once
+ *     errors.h         why a call has failed
+ *     parameters.h     the values of a call; types.h has their types and all return codes
+ *     tables.h         tables; structures.h describes their lines; decimals.h packs numbers
+ *     security.h       what a server allows; logon.h has time limit, password and ticket
+ *     attributes.h     who is at a connection's ends, its code pages, your own data on it
+ *     settings.h       traces and other switches of the process
+ *     open_options.h   older ways to open: from records or a command line
+ *     seldom needed    callbacks.h, front_end.h, services.h, stream_files.h, version.h
+ *
+ * Not there yet: protected connections (QAP_), logon groups, entries of vemlogon.ini, single logon,
+ * XML documents as values, remote objects, and the library's start of a front end. Their keywords,
+ * fields and functions exist, and using one fails with an error.
+ *
  * Texts are UTF-16: arrays of VEM_UC that end with a zero, written as u"text". Every function may
- * be called from any thread.
+ * be called from any thread; a connection or a table is used by one thread at a time.
  *
  * Runtime errors. A few failures have no return value: a table that cannot grow, or its misuse.
- * Such a call does not return. The library writes the error's id and parameters to standard error,
- * and
- *   - in the main thread ends the process by exit(255). The stack is not unwound.
- *   - in any other thread ends that thread, as pthread_exit does. Its stack is unwound: clean-up
- *     handlers and C++ destructors run, catch (...) must throw again, and a noexcept function on
- *     the stack aborts the process. If it was the last thread, the process ends with status 255.
+ * Such a call does not return, in whichever thread. The library writes a report into the file
+ * dev_zop.trc in $ZOP_TRACE_DIR or the working directory, calls the program's error hook
+ * (settings.h), breaks off all connections, names the error on standard error and ends the process
+ * by abort().
+ *
+ * The environment. Most variables are read when the library is loaded, so before main begins.
  *
  * The end of the program. Threads may go on calling while main returns and the process ends. A
  * program that has loaded the library with dlopen may unload it when no thread is inside; once
@@ -22,11 +40,24 @@
 #ifndef ZOP_ZOP_H
 #define ZOP_ZOP_H
 
+#include "zop/attributes.h"
 #include "zop/callbacks.h"
+#include "zop/client.h"
+#include "zop/decimals.h"
 #include "zop/errors.h"
+#include "zop/front_end.h"
+#include "zop/logon.h"
 #include "zop/open_options.h"
+#include "zop/parameters.h"
+#include "zop/security.h"
+#include "zop/server.h"
+#include "zop/services.h"
+#include "zop/settings.h"
+#include "zop/stream_files.h"
 #include "zop/structures.h"
 #include "zop/tables.h"
+#include "zop/transactions.h"
 #include "zop/types.h"
+#include "zop/version.h"
 
 #endif

@@ -1,10 +1,6 @@
-// What the library does at the events in its process's life; platform/notices.h says when they
-// come.
+#include "api/library_notices.h"
 
 #include "base/threads.h"
-#include "codepages/converter_cache.h"
-#include "codepages/converter_errors.h"
-#include "compression/compression_handles.h"
 #include "platform/notices.h"
 
 namespace {
@@ -19,19 +15,28 @@ void release_calling_thread() {
   ThrUnregisterSelf();
 }
 
+void end_thread() {
+  if (const AttachedNotices* attached = attached_notices) attached->thread_end();
+  release_calling_thread();
+}
+
+void before_unload() {
+  if (const AttachedNotices* attached = attached_notices) attached->before_unload();
+}
+
 // No ThrExit: threads of the host may call until the process is gone, and need the locks.
 void unload(bool alone) {
+  const AttachedNotices* attached = attached_notices;
+  if (alone && attached != nullptr) attached->unload_alone();
   release_calling_thread();
-  if (!alone) return;
-  rscpf_finish(kTolerateAll);
-  CsRFreeIdleWorkAreas();
 }
 
 }  // namespace
 
 constinit const platform::LibraryNotices platform::library_notices = {
     .load = load,
-    .thread_end = release_calling_thread,
+    .thread_end = end_thread,
     .forked = renumber_forked_thread,
+    .before_unload = before_unload,
     .unload = unload,
 };

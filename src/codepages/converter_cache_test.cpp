@@ -124,13 +124,6 @@ TEST_F(ConverterCache, AReaderOutlivesTheEndAndItsTablesDoNotPassForTheNextStart
   EXPECT_FALSE(image().serves(timestamp));
 }
 
-TEST_F(ConverterCache, EndsWhenTheLibraryIsUnloaded) {
-  ASSERT_EQ(start(), 0u);
-  platform::library_notices.unload(true);
-  EXPECT_FALSE(ImageGuard());
-  platform::library_notices.load();
-}
-
 TEST_F(ConverterCache, HandsOutLongCodesUntilTheAreaIsFull) {
   ASSERT_EQ(start(), 0u);
   u32 offset;

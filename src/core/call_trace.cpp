@@ -48,7 +48,7 @@ void write_options(const ZOP_CONNOPT_VERSION_3& options) {
   number_line(u"options->connopt.sysnr              ", options.sysnr);
   number_line(u"options->connopt.use_load_balancing ", options.use_load_balancing);
   route_line(u"options->connopt.lb_host            ", options.lb_host);
-  text_line(u"options->connopt.lb_system_name     ", options.lb_system_name);
+  route_line(u"options->connopt.lb_system_name     ", options.lb_system_name);
   text_line(u"options->connopt.lb_group           ", options.lb_group);
   number_line(u"options->connopt.use_dirodi         ", options.use_dirodi);
   const ZOP_EXT_DATA* protection = options.ext_data;
@@ -219,7 +219,7 @@ void zop_trc_connect(const VEM_UC* system_name, const VEM_UC* message_server, co
                      const VEM_UC* client, const VEM_UC* user, const VEM_UC* language, i32 trace,
                      const VEM_UC* application_server, i32 system_number) {
   zop_trace_puts(u"*> ZopConnect\n");
-  text_line(u"System Name        ", system_name);
+  route_line(u"System Name        ", system_name);
   route_line(u"Message Server     ", message_server);
   text_line(u"Group Selection    ", group);
   text_line(u"Client             ", client);

@@ -54,7 +54,7 @@ TEST_F(CallTrace, NoPasswordOfARouterIsWritten) {
   const VEM_UC* route = u"/H/gate/W/$$/H/app/P/$$";
   ZOP_CONNOPT_Y5ONLY server = {route, 0, route};
   ZOP_CONNOPT_CPIC gateway = {route};
-  ZOP_CONNOPT_VERSION_3 group = {.hostname = route, .lb_host = route};
+  ZOP_CONNOPT_VERSION_3 group = {.hostname = route, .lb_host = route, .lb_system_name = route};
   ZOP_CONNOPT_CPIC_EXT program = {.gateway_host = route, .tp_host = route};
   ZopRegistration registration = {};
   set_text(registration.gateway_host, route);
@@ -66,14 +66,14 @@ TEST_F(CallTrace, NoPasswordOfARouterIsWritten) {
                                        {nullptr, ZOP_MODE_CPIC_EXT, &program}}) {
       zop_trc_open(&options);
     }
-    zop_trc_connect(u"SYS", route, nullptr, nullptr, nullptr, nullptr, 0, route, 0);
+    zop_trc_connect(route, route, nullptr, nullptr, nullptr, nullptr, 0, route, 0);
     zop_trc_register_program(registration, 0);
     zop_trc_accept(argv);
     zop_trc_accept_ext(route);
     zop_trc_accept_ext((route + std::u16string(5000, u'$')).c_str());
   });
   EXPECT_EQ(count(text, "$"), 0u) << text;
-  EXPECT_EQ(count(text, "/H/gate/W/***/H/app/P/***\n"), 12u) << text;
+  EXPECT_EQ(count(text, "/H/gate/W/***/H/app/P/***\n"), 14u) << text;
 }
 
 TEST_F(CallTrace, ListsParametersAndTables) {

@@ -27,6 +27,14 @@ void zop_wipe(void* bytes, std::size_t length) {
   if (bytes) fill(bytes, 0, length);
 }
 
+bool zop_assign(OwnedText& text, TextView value) {
+  zop_release(text);
+  text.data = static_cast<VEM_UC*>(zop_resize(nullptr, (value.size() + 1) * sizeof(VEM_UC)));
+  if (!text.data) return false;
+  text.length = store_text(text.data, value.size() + 1, value, 0);
+  return true;
+}
+
 void zop_release(OwnedBytes& bytes) {
   zop_wipe(bytes.data, bytes.length);
   zop_resize(bytes.data, 0);

@@ -14,6 +14,20 @@ inline void* zop_resize_ext(void* memory, u64 size) { return zop_resize(memory, 
 // Overwrites a secret with zeros, also when nothing reads it again.
 void zop_wipe(void* bytes, std::size_t length);
 
+// A local array or record that holds a secret.
+template <class Secret>
+class Wiped {
+ public:
+  ~Wiped() { zop_wipe(&secret_, sizeof secret_); }
+  Secret& operator*() { return secret_; }
+
+ private:
+  Secret secret_ = {};
+};
+
+// A copy of the value in place of what is there. False, and the text is empty, without memory.
+bool zop_assign(OwnedText& text, TextView value);
+
 // Wipes and frees what is there, and leaves the record empty.
 void zop_release(OwnedBytes& bytes);
 void zop_release(OwnedText& text);

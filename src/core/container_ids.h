@@ -130,6 +130,7 @@ enum ContainerId : u16 {
   kIdAsynchronous = 0x050F,
   kIdConvertFlag = 0x0510,
   kIdParametersBegin = 0x0512,
+  kIdConfirmationMode = 0x0513,
   kIdUuid = 0x0514,
   kIdStatisticsRequest = 0x0515,
   kIdIdleTimeout = 0x0518,

@@ -178,7 +178,8 @@ struct DeltaRegistry;
 struct DeltaHead {
   bool off;
   u32 trace_level;
-  DeltaRegistry* registry;  // made and freed by the room of the calls
+  SharedValue<u32> receiving_thread;  // its changes come from the partner, and are not logged
+  DeltaRegistry* registry;            // made and freed by the room of the calls
 };
 
 // How much is reported; each level adds to the one before.
@@ -222,6 +223,17 @@ struct AttachedContext {
 struct UnitOfWork {
   u32 call_number;
   ITAB_H state;  // a line for each call; not owned
+};
+
+// The head of the call that arrived last.
+struct IncomingCall {
+  static constexpr u32 kNotAllowed = ~0u;
+
+  bool put_back;  // the next who asks for a name gets this one
+  u32 name_length;
+  u32 allowed_length;  // of the name as the logon handler has seen it
+  u32 sign_on;         // for that handler: which parts of one came with this call
+  VEM_UC name[512];    // without a terminator
 };
 
 struct ItsStream;
@@ -284,12 +296,12 @@ struct ZopCntl {
 
   // The call under way.
   u32 pending_calls;
-  VEM_UC pre_read_name[31];  // left by the dispatcher for the global server, which gets it once
-  i32 wait_timeout;          // of the next listen, for the driver
-  u32 listen_count;          // since something last arrived
+  i32 wait_timeout;  // of the next listen, for the driver
+  u32 listen_count;  // since something last arrived
   bool scramble_values;
   bool secret_call;  // no value of it may stand in a trace
   SecretFilter dump_filter;
+  IncomingCall incoming;
   UnitOfWork unit;
   DeltaHead delta;
 

@@ -10,9 +10,36 @@
 
 using ConversationId = std::array<u8, 8>;  // ASCII; zeros: none
 
-// A conversation through a gateway.
+// An entry of the table of conversations. Its id or handle may soon be another thread's when it has
+// ended, so the driver keeps what tells it whether the entry is still its own.
+struct HeldEntry {
+  bool taken;
+  u64 watch;
+};
+
+// A conversation through a gateway, and the registration to which it was passed.
 struct CpixDrvBlock {
   ConversationId conv_id;
+  HeldEntry conversation;
+  u32 reg_handle;
+  HeldEntry registration;
+
+  bool closed;               // the conversation is gone, or not yet there
+  bool broken;               // it has delivered no data; this stays
+  bool send_control;         // the partner has passed the right to send
+  bool check_first;          // the next data begins with the client's logon record
+  bool dealloc_after_reply;  // the caller of a registered server lets it go after one call
+  bool conv_active;          // a registered server has a caller
+
+  i64 last_time;  // of the last success, in seconds of the steady clock
+  i64 read_time;
+  u32 lb_scratch;  // the IPv4 address that load balancing has chosen, in network order
+
+  // For the error information.
+  u32 last_rc;
+  u32 data_received;  // both plus one: 0 before the first receive
+  u32 status_received;
+  VEM_UC msg[256];
 };
 
 // A call that is recorded into the lines of a table, or replayed from them.

@@ -213,3 +213,15 @@ i32 zop_get_error_info(ZOP_ERROR_INFO* info, LastErrorMode mode) {
   failure.settle();
   return result;
 }
+
+const VEM_UC* zop_last_error_key() {
+  ZopThreadGlobals* thread = zop_get_globals();
+  if (!thread) return u"ZOP_MEMORY_INSUFFICIENT";
+  ZOP_ERROR_INFO info;
+  if (zop_get_error_info(&info, kReadLastError) == kNothingToReport) {
+    set_text(thread->error_key, u">> unknown ZOP error, no error log found <<");
+  } else {
+    set_text(thread->error_key, info.key[0] != 0 ? text_of(info.key) : u"COMMUNICATION_FAILURE");
+  }
+  return thread->error_key;
+}

@@ -18,5 +18,9 @@ enum LastErrorMode : u32 {
 i32 zop_get_error_info_ex(ZOP_ERROR_INFO_EX* info, LastErrorMode mode);
 i32 zop_get_error_info(ZOP_ERROR_INFO* info, LastErrorMode mode);
 
+// The key of the older record, or a text that says why there is none. It lies in the thread's
+// error_key.
+const VEM_UC* zop_last_error_key();
+
 // The name of a group of errors, which is also their key.
 const VEM_UC* zop_error_group_key(u32 group);

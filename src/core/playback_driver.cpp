@@ -191,13 +191,16 @@ ZOP_RC serve_calls(ZopCntl& connection) {
   const ZOP_HANDLE handle = connection.handle;
   const Playback playback(connection);
   if (!zop_hooks.dispatch) return ZOP_CALL_NOT_SUPPORTED;
-  ZOP_RC rc = ZOP_OK;
-  while (rc == ZOP_OK && !playback.failed()) {
-    // Its handle may be another connection's by now.
-    rc = playback.is_there() ? zop_hooks.dispatch(handle) : ZOP_INVALID_HANDLE;
+  const ZopPlayBlock& play = connection.driver.play;
+  for (;; ++connection.unit.call_number) {
+    // A function may answer ZOP_CLOSED too, of a connection of its own, and has then failed.
+    const bool is_at_end = play.play_line >= ItFillU(play.play_table);
+    const ZOP_RC rc = zop_hooks.dispatch(handle);
+    if (rc != ZOP_OK && rc != ZOP_CLOSED) return rc;
+    if (playback.failed()) return ZOP_FAILURE;
+    if (rc == ZOP_CLOSED) return is_at_end ? ZOP_OK : ZOP_FAILURE;
+    if (!playback.is_there()) return ZOP_INVALID_HANDLE;  // the handle may be another's by now
   }
-  if (rc != ZOP_OK && rc != ZOP_CLOSED) return rc;
-  return playback.failed() ? ZOP_FAILURE : ZOP_OK;
 }
 
 }  // namespace

@@ -57,6 +57,8 @@ struct ReceiveHandlers {
   ContainerHandler issued_ticket;
 
   // Never in a call's head, from here to delta.
+  // Before each head among the parameters: may take whole pairs of name and value from the buffer.
+  void (*plain_parameters)(ZopCntl& connection, ZopRecvDesc* descriptor);
   ContainerHandler name;  // of a parameter, a table, an object or its member
   ContainerHandler requested_parameter;
   ContainerHandler parameter_type;
@@ -65,6 +67,7 @@ struct ReceiveHandlers {
   ContainerHandler error_info;
 
   ContainerHandler table_info;
+  // These two may go on with further containers of their id, up to the trailer of the last.
   ContainerHandler line;
   ContainerHandler cut_line;
   ContainerHandler used_length;

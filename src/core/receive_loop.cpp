@@ -231,8 +231,8 @@ constexpr Rule kRules[] = {
     {kIdTableName, kTableName, &calls.name, kPhaseTableInfo},
     {{kIdTableIndex, kIdWideTableName}, kTableName, &calls.name, kPhaseTableInfo},
     {kIdTableInfo, only(kPhaseTableInfo, 535), &calls.table_info, kHandlersPhase},
-    {kIdLine, only(kPhaseTableLines, 556), &calls.line, kHandlersPhase},
-    {kIdCutLine, only(kPhaseTableLines, 563), &calls.cut_line, kHandlersPhase},
+    {kIdLine, only(kPhaseTableLines, 556), &calls.line, kHandlersPhase, {}, Rest::kTrailer},
+    {kIdCutLine, only(kPhaseTableLines, 563), &calls.cut_line, kHandlersPhase, {}, Rest::kTrailer},
     {kIdUsedLength, only(kPhaseTableLines, 548), &calls.used_length},
     {kIdCompressedPiece, only(kPhaseTableLines, 570), &calls.compressed_piece},
     {kIdCompressedEnd, only(kPhaseTableLines, 578), &calls.compressed_piece, kPhaseParameters},
@@ -338,6 +338,9 @@ GetCode get_run(ZOP_HANDLE handle, ReceivePhase phase, u32 raw_length, ZopRecvDe
   const u32 serial = connection->serial;
   ReceivedContainer container = {handle, connection, descriptor};
   for (;;) {
+    if (phase == kPhaseParameters && calls.plain_parameters != nullptr) {
+      calls.plain_parameters(*connection, descriptor);
+    }
     ContainerHead head;
     if (const GetCode failure = GetHead(*thread, *connection, &head)) return failure;
     const u16 id = head.id();

@@ -34,6 +34,10 @@ struct ZopSettings {
 
   SharedValue<i32> max_registered_idle_s = 300;  // ZOP_MAX_REG_IDLE
   SharedValue<i32> logon_timeout_s = 60;         // ZOP_CONNECT_TIMEOUT
+
+  // Null unless they are set. With both, fast local connections go through that system instead.
+  SharedValue<const VEM_UC*> fallback_host;   // FZOP_FALLBACK_HOST
+  SharedValue<const VEM_UC*> fallback_sysnr;  // FZOP_FALLBACK_SYSNR
 };
 
 inline constinit ZopSettings zop_settings;

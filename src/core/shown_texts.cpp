@@ -72,6 +72,10 @@ std::array<VEM_UC, 22> zop_shown_type(ZOP_TYPEHANDLE type) {
   return name;
 }
 
+const VEM_UC* zop_type_code_name(ZOP_TYPEHANDLE type) {
+  return type < std::size(kTypeNames) ? kTypeNames[type] : u"*****";
+}
+
 const VEM_UC* zop_return_code_name(ZOP_RC code) {
   return static_cast<u32>(code) < std::size(kCodeNames) ? kCodeNames[code] : u"";
 }

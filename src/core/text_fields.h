@@ -37,17 +37,20 @@ constexpr TextView without_leading_blanks(TextView text) {
   return text.substr(std::min(text.find_first_not_of(u' '), text.size()));
 }
 
+// Behind an opening double quote, the last unit is taken for the closing one.
+constexpr TextView without_quotes(TextView text) {
+  return text.starts_with(u'"') ? text.substr(1, text.size() - 2) : text;
+}
+
+// 0 for anything but a digit.
+constexpr u8 digit_value(VEM_UC unit) { return unit >= u'0' && unit <= u'9' ? unit - u'0' : 0; }
+
 // Records that come from partners say "nothing" in two ways.
 constexpr bool is_unset(const VEM_UC* text) { return text[0] == 0 || text[0] == u' '; }
 
 // Stores at most n units of the text, fills the rest of n, and answers how many were stored. The
 // text may lie in the field itself.
-inline u32 store_text(VEM_UC* field, std::size_t n, TextView text, VEM_UC fill) {
-  const std::size_t length = std::min(text.size(), n);
-  TextView::traits_type::move(field, text.data(), length);
-  std::fill(field + length, field + n, fill);
-  return static_cast<u32>(length);
-}
+u32 store_text(VEM_UC* field, std::size_t n, TextView text, VEM_UC fill);
 
 // As a string: cut to leave room for the terminator, zeros behind it.
 template <std::size_t N>

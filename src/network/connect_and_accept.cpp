@@ -192,7 +192,14 @@ i32 NiIConnect(const u32* address, u16 port, i32 timeout, u8 allow_pending, NiHd
 
 // ---- Listening -------------------------------------------------------------------------------
 
-i32 NiIListen(u16* port, const u32* address, NiHandle* hdl, i32 (*accept_init)(NiHdlRec* rec)) {
+namespace {
+
+// Two searches at the same moment, in any processes, can bind one port, since both allow reuse.
+// Only the listen shows that; then the search goes on with a new socket, so many times at most.
+constexpr i32 kSearchesAgain = 16;
+
+i32 open_listener(u16* port, const u32* address, NiHandle* hdl, i32 (*accept_init)(NiHdlRec* rec),
+                  i32 searches_left) {
   *hdl = kNoHandle;
   SI_SOCK sock = {.family = SI_AF_INET, .type = SI_SOCK_STREAM};
   i32 rc = NiIInitSocket(kNoHandle, &sock);
@@ -215,7 +222,14 @@ i32 NiIListen(u16* port, const u32* address, NiHandle* hdl, i32 (*accept_init)(N
   rc = NiPBlockMode(rec->sock.socket, false);
   if (rc != 0) TRACE(2, u"NiIListen: NiPBlockMode failed (rc=%d)\n", rc);
 
+  // A listen checks the port anew, against closed connections too; then it is the listener's alone.
+  network::release_range_port(rec);
   rc = SiListen(&rec->sock, ni_settings.queue_length);
+  if (rc != SI_OK && searches_left > 0) {
+    NiCloseHandle(NiRecToHdl(listener.release()));
+    *port = NI_PORT_SEARCH;
+    return open_listener(port, address, hdl, accept_init, searches_left - 1);
+  }
   if (rc != SI_OK) {
     return NI_SOCKET_FAILURE(u"NiIListen", SI_FN_LISTEN, NiRecToHdl(rec), rec->sock, rc, nullptr);
   }
@@ -227,6 +241,13 @@ i32 NiIListen(u16* port, const u32* address, NiHandle* hdl, i32 (*accept_init)(N
   *hdl = NiRecToHdl(listener.release());
   NI_TRACE(rec, u"NiIListen: listen for client requests on hdl %d\n", *hdl);
   return 0;
+}
+
+}  // namespace
+
+i32 NiIListen(u16* port, const u32* address, NiHandle* hdl, i32 (*accept_init)(NiHdlRec* rec)) {
+  const i32 searches_left = *port == NI_PORT_SEARCH ? kSearchesAgain : 0;
+  return open_listener(port, address, hdl, accept_init, searches_left);
 }
 
 i32 NiIAccListen(NiHdlRec* rec, NiPassInfo** pass_info) {

@@ -214,6 +214,21 @@ TEST(Connect, TakesAPortOfTheRangeAgainOnceItIsClosed) {
   }
 }
 
+TEST(Connect, ASearchedPortCanListenAgainRightAfterItsLastConnection) {
+  const u16 port = use_range_of_one_port();
+  for (int round = 0; round < 2; ++round) {
+    u16 searched = 65535;
+    NiHandle listener = kNoHandle, accepted = kNoHandle;
+    u32 partner = 0;
+    ASSERT_EQ(Ni2Listen(&searched, &listener), 0);
+    const TestPeer client = TestPeer::connected_to(port);
+    ASSERT_EQ(NiAccept(listener, 5000, &accepted, &partner), 0);
+    NiCloseHandle(listener);
+    NiCloseHandle(accepted);  // first, so that the system remembers this end
+    EXPECT_TRUE(client.at_end());
+  }
+}
+
 TEST(Connect, NeverReachesItself) {
   const u16 port = use_range_of_one_port();
   NiHandle hdl = kNoHandle;

@@ -15,6 +15,9 @@ inline i64 wall_clock_seconds() { return wall_clock_ns() / 1'000'000'000; }
 inline i64 monotonic_ns() { return services.monotonic_ns(); }
 // The whole time in spite of signals; a cancellation point.
 void sleep_ms(i64 milliseconds);
+inline void sleep_us(i64 microseconds) {
+  services.sleep_until_ns(monotonic_ns() + microseconds * 1000);
+}
 
 i32 utc_offset();  // seconds that local standard time is ahead of UTC
 

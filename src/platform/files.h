@@ -10,6 +10,9 @@
 
 namespace platform {
 
+// Where programs keep the settings that hold for all users of the machine.
+constexpr char16_t kSettingsDirectory[] = u"/etc/zop";
+
 // On failure null or -1, and errno in runtime numbers. An old stream is closed and opened anew;
 // child programs inherit it when it is one of the three standard streams.
 std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream = nullptr);

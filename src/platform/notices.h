@@ -12,6 +12,8 @@ struct LibraryNotices {
   void (*thread_end)();
   // In the child of a fork. A lock may be held by a thread that is not there: it must not wait.
   void (*forked)();
+  // The next is about to come, and first the calling thread's end. No lock is held yet.
+  void (*before_unload)();
   // At the unloading or at the end of the process, in which case other threads may go on calling
   // for as long as they like. alone: no thread but this one has ever been watched, and none will be
   // before the notice returns. Only then may it free what watched threads share. The calling

@@ -54,7 +54,8 @@ __attribute__((constructor)) void notice_load() {
 }
 
 __attribute__((destructor)) void notice_unload() {
-  // Not under key_lock: this takes locks under which another thread may ask to be watched.
+  // Not under key_lock: these take locks under which another thread may ask to be watched.
+  library_notices.before_unload();
   library_notices.thread_end();
   {
     const LockGuard guard(key_lock);

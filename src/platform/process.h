@@ -34,6 +34,11 @@ i32 set_process_affinity(u32 process, u64 processors);
 i32 set_process_niceness(u32 process, i32 niceness);  // -20 to 19, which waits for all others
 bool set_console_echo(bool on);                       // answers how it was; false without a console
 
+// Starts arguments[0], which without a slash is searched in PATH, apart from this process: it is
+// not its child, and gets none of its files. The variables, "NAME=value", are added to its
+// environment. 0, or an error in runtime numbers. May throw std::bad_alloc.
+i32 start_program(std::span<const std::string> arguments, std::span<const std::string> variables);
+
 // Asks another process of the same user, which listens under that name: sends the whole request and
 // fills the whole answer. false at once when nobody listens, and when nothing comes for 5 seconds.
 inline bool ask_process(const char* name, std::span<const u8> request, std::span<u8> answer) {

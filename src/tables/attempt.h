@@ -28,4 +28,15 @@ template <class Work>
   }
 }
 
+// The same for work that only appends: a table that cannot grow keeps the lines it has.
+inline thread_local constinit bool keeping_lines = false;
+template <class Work>
+[[nodiscard]] bool attempt_keeping_lines(Work work) {
+  struct Scope {
+    const bool before = std::exchange(keeping_lines, true);
+    ~Scope() { keeping_lines = before; }
+  } scope;
+  return attempt(work);
+}
+
 }  // namespace tables

@@ -79,14 +79,20 @@ RuntimeDataId ox_RudiAdd(RuntimeDataId id, u32 delta) {
   return make_runtime_data_id(kind, runtime_data_index(id), runtime_data_offset(id) + delta);
 }
 
-void* ox_RudiResolve(RuntimeDataId id) {
+void* find_runtime_data(RuntimeDataId id) {
   const u32 offset = runtime_data_offset(id);
   if (runtime_data_kind(id) == kElementaryTypeId && offset < kElementaryTypes) {
     return const_cast<TypeDescriptor*>(ox_XtypInit(offset));
   }
   void** slot = slot_of(id);
-  if (slot == nullptr || *slot == nullptr) invalid_rudi(id);
+  if (slot == nullptr || *slot == nullptr) return nullptr;
   return static_cast<u8*>(*slot) + offset;
+}
+
+void* ox_RudiResolve(RuntimeDataId id) {
+  void* const data = find_runtime_data(id);
+  if (data == nullptr) invalid_rudi(id);
+  return data;
 }
 
 void invalid_rudi(RuntimeDataId id) { raise_invalid(u"invalid_rudi", id); }

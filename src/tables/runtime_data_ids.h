@@ -27,6 +27,7 @@ RuntimeDataId ox_RudiAdd(RuntimeDataId id, u32 delta);  // moves the offset
 
 // The address that an id names. An id that names nothing is a runtime error.
 void* ox_RudiResolve(RuntimeDataId id);
+void* find_runtime_data(RuntimeDataId id);  // null for such an id
 [[noreturn]] void invalid_rudi(RuntimeDataId id);
 
 // A new block of zeros in the id table, which holds 16384 of them; 0 when there is no slot or no

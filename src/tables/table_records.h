@@ -73,8 +73,9 @@ struct DELTA_HEAD {
   u32 lgHANDLE;  // connection of the primary registration, 0 = none
   u32 lgLOGO;    // its object id
   DELTA_INFO info;
-  u32 va : 3;  // 5 = valid registration
-  u32 lo : 1;  // link only
+  u32 va : 3;                // 5 = valid registration
+  u32 lo : 1;                // link only
+  mutable u32 quiet_thread;  // whose further changes no connection needs to hear of; 0: nobody's
 };
 static_assert(sizeof(DELTA_HEAD) == 40);
 

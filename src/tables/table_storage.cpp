@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "tables/attempt.h"
 #include "tables/btree_index.h"
 #include "tables/hash_index.h"
 #include "tables/linear_index.h"
@@ -35,9 +36,14 @@ u32 shift_for_width(u32 width) {
 
 u64 directory_bytes(u32 slots) { return sizeof(PageDirectory) + u64{slots} * sizeof(u8*); }
 
+// The report of the error needs memory too.
+void make_room_for_error(TABH* table) {
+  if (!tables::keeping_lines) ox_tclear(table);
+}
+
 [[noreturn]] void raise_no_memory(TABH* table, const VEM_UC* function, const VEM_UC* error_id,
                                   u64 bytes) {
-  ox_tclear(table);
+  make_room_for_error(table);
   OX_RAISE_AS(function, error_id, tables::table_name(table), bytes, kSessionMemory);
 }
 
@@ -129,7 +135,7 @@ void allocate_pages(TABH* table, u32 lines_needed) {
   const u32 pages = ((lines_needed - allocated - 1) >> shift) + 1;
   for (u32 i = 0; i < pages; ++i) {
     if (add_block(table, 1 << shift)) continue;
-    ox_tclear(table);
+    make_room_for_error(table);
     raise_missing_pages(table, line_count, allocated, pages, pages << shift);
   }
 }

@@ -1,0 +1,186 @@
+/* client.h
+ * Calling a function of a partner.
+ *
+ *     ZOP_ERROR_INFO_EX error;
+ *     ZOP_HANDLE connection = ZopOpenExU(u"TYPE=E TPNAME=adder GWHOST=host GWSERV=3300", &error);
+ *     if (connection == 0) return tell(error.message);
+ *
+ *     int32_t a = 2, b = 3, sum;
+ *     const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
+ *                                        ZOP_PARAM(u"B", ZOPTYPE_INT, b), ZOP_PARAM_END};
+ *     const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
+ *     VEM_UC *exception;
+ *     ZOP_RC rc = ZopCallReceiveU(connection, u"Z_ADD", importing, exporting, NULL, &exception);
+ *     if (rc != ZOP_OK) ZopLastErrorExU(&error);
+ *     ZopCloseU(connection);
+ *
+ * The words are those of the called function: it imports what the caller sends and exports what the
+ * caller receives. Changing parameters and tables go both ways. Any array may be NULL.
+ *
+ * One thread at a time uses a connection. Whatever takes a connection and answers a ZOP_RC may also
+ * answer ZOP_NOT_INITIALIZED, ZOP_NOT_OWNER or ZOP_INVALID_HANDLE, and has then done nothing. A
+ * connection that a failure has closed keeps its handle until ZopCloseU, or until the thread asks
+ * for its last error (errors.h).
+ */
+#ifndef ZOP_CLIENT_H
+#define ZOP_CLIENT_H
+
+#include "zop/errors.h"
+#include "zop/parameters.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* ---- What most programs need ---------------------------------------------------------------- */
+
+/* Opens a connection and logs on. Unknown keywords are ignored, and values are cut to the length
+ * of their field: a password to 8 characters.
+ *
+ *     ASHOST=host SYSNR=00 CLIENT=001 USER=me PASSWD="a b" LANG=EN   an application server
+ *     TYPE=E GWHOST=host GWSERV=3300 TPNAME=program.id               a registered program
+ *     TYPE=E GWHOST=host GWSERV=3300 TPHOST=host TPNAME=/path        one that the gateway starts
+ *     DEST=NAME CLIENT=001 USER=...                 a section of vemzop.ini, or of $ZOP_INI
+ *
+ * Not there yet, so the open fails: a logon group (Y5NAME= MSHOST= GROUP=) and protection
+ * (QAP_MODE=1 QAP_PARTNERNAME= QAP_LIB= QAP_MYNAME= QAP_QOP=). Beside DEST, the string's TRACE and
+ * QAP_ values are IGNORED: only those of the ini file count.
+ *
+ * Takes       pairs, separated by blanks, commas or semicolons; a value that holds one of these
+ *             stands in double quotes. Keywords may have any case. Further ones:
+ *             TRACE=1          write a trace of this connection
+ *             LCHECK=0         do not try the logon now; the first call does
+ *             NEWPASS=         change the password
+ *             TOUPPER=0        user and password keep their case
+ *             PCS=2            the partner has two bytes a character
+ *             CODEPAGE= COMM_CP=   this side's code page, and the partner's
+ *             ICCE=1 CFIT=23   characters without a counterpart become this one (hexadecimal);
+ *                              without CFIT, a zero
+ *             MYVEMSSO2= X509CERT= EXTIDDATA= EXTIDTYPE= ALIAS_USER=      other ways to log on
+ *             GETSSO2=1        ask for a logon ticket (logon.h)
+ *             WAN_CONN=1       the line is slow
+ *             IDLE_TIMEOUT=    in seconds
+ *             And a record for the reason of a failure, or NULL.
+ * Answers     the connection, or 0. The error's group tells a fault of the string
+ *             (ZOP_ERROR_PROGRAM) from one of the way (ZOP_ERROR_COMMUNICATION) or of the logon
+ *             (ZOP_ERROR_LOGON_FAILURE, as which a fault of the ini file counts too).
+ *             A process has room for 100 connections through gateways, or for $CPIC_MAX_CONV.
+ * Frees       the caller, with ZopCloseU. A failure leaves nothing open. */
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
+                                             ZOP_ERROR_INFO_EX* error);
+
+/* Calls a function and waits for its reply. Without a place for the exception, an exception closes
+ * the connection.
+ * Takes       the values to send, the places of those to receive, tables that the caller has made,
+ *             and the place for an exception's key. A parameter that the reply lacks keeps its
+ *             content; one that the caller has not listed is dropped.
+ * Answers     ZOP_OK
+ *             ZOP_EXCEPTION          the function has raised the exception *exception
+ *             ZOP_CALL               the function calls back: serve that call (server.h), then go
+ *                                    on waiting with ZopReceiveU
+ *             ZOP_SYS_EXCEPTION      the partner, or the way to it, has failed
+ *             ZOP_CLOSED             the connection has ended, now or before
+ *             ZOP_INVALID_PARAMETER  a length does not fit its type, and nothing was sent; or a
+ *                                    received value does not fit its place
+ *             ZOP_CONVERSION         a received text has no form here
+ *             ZOP_FAILURE            the call could not be sent, or memory is short
+ * Frees       the caller: its tables, and what it receives into strings (parameters.h). The key is
+ *             the library's, and good until this thread's next receive.
+ * Connection  stays open after the first three answers and when nothing was sent; else closed. */
+ZOP_API ZOP_RC ZopCallReceiveU(ZOP_HANDLE connection, const VEM_UC* function,
+                               const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
+                               ZOP_TABLE* tables, VEM_UC** exception);
+
+/* The same with a time limit, which holds until the partner begins to answer or to call back.
+ * Answers     also ZOP_TIMEOUT. The partner may still carry the call out.
+ * Connection  closed after ZOP_TIMEOUT. */
+ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* function,
+                                    const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
+                                    ZOP_TABLE* tables, VEM_UC** exception, uint32_t milliseconds);
+
+/* Ends a connection. Handle 0 ends every connection of the process.
+ * Takes       any handle; one that is not in use is ignored.
+ * Connection  closed, and its handle may be given to a later one. */
+ZOP_API void ZopCloseU(ZOP_HANDLE connection);
+
+/* ---- A call in two steps -------------------------------------------------------------------- */
+
+/* Sends a call and does not wait.
+ * Takes       as ZopCallReceiveU.
+ * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CLOSED or ZOP_FAILURE.
+ * Connection  closed after ZOP_FAILURE. */
+ZOP_API ZOP_RC ZopCallU(ZOP_HANDLE connection, const VEM_UC* function,
+                        const ZOP_PARAMETER* importing, ZOP_TABLE* tables);
+
+/* Waits for the reply to a call. Calls back to installed functions are served meanwhile.
+ * Takes, answers, frees and connection: as ZopCallReceiveU. The tables are those of the call. */
+ZOP_API ZOP_RC ZopReceiveU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables,
+                           VEM_UC** exception);
+
+/* ---- With changing parameters --------------------------------------------------------------- */
+
+/* As the three above.
+ * Takes       also parameters that are sent and then overwritten by the reply.
+ * Answers     in place of ZOP_FAILURE the reason where one is known: ZOP_MEMORY_INSUFFICIENT,
+ *             ZOP_CONVERSION or ZOP_CLOSED. */
+ZOP_API ZOP_RC ZopCallReceiveExU(ZOP_HANDLE connection, const VEM_UC* function,
+                                 const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
+                                 const ZOP_PARAMETER* changing, ZOP_TABLE* tables,
+                                 VEM_UC** exception);
+ZOP_API ZOP_RC ZopCallExU(ZOP_HANDLE connection, const VEM_UC* function,
+                          const ZOP_PARAMETER* importing, const ZOP_PARAMETER* changing,
+                          ZOP_TABLE* tables);
+ZOP_API ZOP_RC ZopReceiveExU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting,
+                             const ZOP_PARAMETER* changing, ZOP_TABLE* tables, VEM_UC** exception);
+
+/* ---- The connection ------------------------------------------------------------------------- */
+
+/* Breaks off the running call. Success is ZOP_CANCELED, not ZOP_OK.
+ * Takes       a ZOP_CANCEL_.
+ * Answers     ZOP_CANCELED; ZOP_CLOSED when the connection has ended, as asked for or not;
+ *             ZOP_CALL_NOT_SUPPORTED when its transport cannot cancel; ZOP_FAILURE.
+ * Connection  stays open after ZOP_CANCELED and ZOP_CALL_NOT_SUPPORTED; else it has ended. */
+enum { ZOP_CANCEL_HARD, ZOP_CANCEL_SOFT, ZOP_CANCEL_CLOSE };
+ZOP_API ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type);
+
+/* Makes the partner forget what earlier calls have left with it, as before another user's calls.
+ * Answers     ZOP_OK; ZOP_CLOSED when the partner cannot do that, or the connection had ended; or
+ *             the failure of the call that asks for it.
+ * Connection  after ZOP_CLOSED as after ZopCloseU. */
+ZOP_API ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection);
+
+/* Tells whether a connection can be used, as far as this side knows. Nothing is sent.
+ * Takes       a record for the reason, or NULL.
+ * Answers     ZOP_OK, ZOP_CLOSED or ZOP_INVALID_HANDLE. */
+ZOP_API ZOP_RC ZopIsValidHandleU(ZOP_HANDLE connection, ZOP_ERROR_INFO_EX* error);
+
+/* Switches the conversion of texts between code pages; the next message tells the partner.
+ * Takes       ZOP_CONVERSION_OFF, or any other number for on.
+ * Answers     ZOP_OK.
+ * Connection  from now on its tables travel whole, and no longer as their changes. */
+enum { ZOP_CONVERSION_ON, ZOP_CONVERSION_OFF };
+ZOP_API ZOP_RC ZopCharConversionU(ZOP_HANDLE connection, int32_t mode);
+
+/* Sends an id of the caller's with the next message, by which systems follow a call on its way.
+ * Takes       bytes, which are copied. A length of 0 withdraws an id that has not left yet.
+ * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (no bytes) or ZOP_MEMORY_INSUFFICIENT. */
+ZOP_API ZOP_RC ZopSetClientIdExU(ZOP_HANDLE connection, const void* id, uint32_t id_bytes);
+
+/* ---- Older forms ---------------------------------------------------------------------------- */
+
+/* As ZopCallReceiveU, ZopCallU and ZopReceiveU.
+ * Takes       the arrays in one record, and a buffer that the exception's key is copied to, or
+ *             NULL.
+ * Connection  stays open after an exception, also without a buffer. */
+ZOP_API ZOP_RC ZopCallReceiveExtU(ZOP_HANDLE connection, const ZOP_EXT_PARAMETERS* parameters,
+                                  const VEM_UC* function, VEM_UC exception[ZOP_KEY_UNITS]);
+ZOP_API ZOP_RC ZopCallExtU(ZOP_HANDLE connection, const ZOP_EXT_PARAMETERS* parameters,
+                           const VEM_UC* function);
+ZOP_API ZOP_RC ZopReceiveExtU(ZOP_HANDLE connection, const ZOP_EXT_PARAMETERS* parameters,
+                              VEM_UC exception[ZOP_KEY_UNITS]);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,56 @@
+/* security.h
+ * Who may call what, which programs a partner may start, and who is at the other end of a protected
+ * connection. What is said at the top of client.h holds here too.
+ */
+#ifndef ZOP_SECURITY_H
+#define ZOP_SECURITY_H
+
+#include "zop/callbacks.h"
+#include "zop/errors.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* ---- What a server allows ------------------------------------------------------------------- */
+
+/* Has every call of a connection judged before it is served, also those of the library's own
+ * functions and those inside a transactional unit. Client and user are the caller's word.
+ * Takes       the judge (callbacks.h), or NULL for none.
+ * Answers     ZOP_OK, ZOP_CALL_NOT_SUPPORTED for handle 0, or ZOP_INVALID_HANDLE. */
+ZOP_API ZOP_RC ZopInstallExternalLogonHandlerU(ZOP_HANDLE connection, ZOP_ON_LOGON handler);
+
+/* Says which programs any partner may start here with ZOP_START_PROGRAM, with arguments of its own
+ * choice. At first it may start none. NULL ALLOWS EVERY PROGRAM.
+ * Takes       beginnings of paths, separated by semicolons; blanks are dropped. "/opt/a" also
+ *             allows "/opt/abc", so end a directory with its slash. A path with ".." never passes.
+ * Answers     ZOP_OK, or ZOP_MEMORY_INSUFFICIENT and none is allowed. */
+ZOP_API ZOP_RC ZopAllowStartProgramU(const VEM_UC* list);
+
+/* ---- Protected connections ------------------------------------------------------------------- */
+
+/* Protection is not there yet: no connection is protected, and names and keys cannot be had. */
+
+/* Tells whether a connection is protected (*mode is 1) or not (0); the name under which the partner
+ * has proved itself; and that name as a key for lists of access rights. In a transactional call
+ * they tell of the connection that has brought the unit.
+ * Answers     ZOP_OK, ZOP_INVALID_PARAMETER, or ZOP_FAILURE, also for an unknown handle. */
+ZOP_API ZOP_RC ZopQapModeU(ZOP_HANDLE connection, uint32_t* mode);
+ZOP_API ZOP_RC ZopQapPartnerNameU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units);
+ZOP_API ZOP_RC ZopQapPartnerAclKeyU(ZOP_HANDLE connection, uint8_t* key, uint32_t room_bytes,
+                                    uint32_t* key_bytes);
+
+/* From a name to its key and back, without a connection.
+ * Takes       the path of the security library first, and a record for the reason, or NULL, last.
+ * Answers     ZOP_OK or ZOP_FAILURE. */
+ZOP_API ZOP_RC ZopQapNameToAclKeyU(const VEM_UC* qap_lib, const VEM_UC* name, uint8_t* key,
+                                   uint32_t room_bytes, uint32_t* key_bytes,
+                                   ZOP_ERROR_INFO_EX* error);
+ZOP_API ZOP_RC ZopQapAclKeyToNameU(const VEM_UC* qap_lib, const uint8_t* key, uint32_t key_bytes,
+                                   VEM_UC* name, uint32_t name_units, ZOP_ERROR_INFO_EX* error);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,230 @@
+/* server.h
+ * A server installs its functions, accepts a connection and dispatches its calls:
+ *
+ *     ZopInstallFunctionU(u"Z_ADD", add, u"Adds A and B.");
+ *     ZOP_HANDLE connection = ZopAcceptExtU(u"-a adder -g gateway.example -x vemgw00");
+ *     if (connection == 0) return tell_last_error();
+ *     while (ZopDispatchU(connection) == ZOP_OK) continue;
+ *     ZopCloseU(connection);
+ *
+ * A function gets the data of its call and answers once, with data or with an exception:
+ *
+ *     int32_t a = 0, b = 0, sum;
+ *     const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
+ *                                        ZOP_PARAM(u"B", ZOPTYPE_INT, b), ZOP_PARAM_END};
+ *     const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
+ *     ZOP_RC rc = ZopGetDataU(connection, importing, NULL);
+ *     if (rc != ZOP_OK) return rc;
+ *     if (__builtin_add_overflow(a, b, &sum)) return ZopRaiseU(connection, u"OVERFLOW");
+ *     return ZopSendDataU(connection, exporting, NULL);
+ *
+ * Before it answers, a server may call its caller back on the same connection (client.h). What is
+ * said at the top of client.h holds here too.
+ */
+#ifndef ZOP_SERVER_H
+#define ZOP_SERVER_H
+
+#include "zop/errors.h"
+#include "zop/parameters.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* ---- What most programs need ---------------------------------------------------------------- */
+
+/* Serves one call, and answers what ZopSendDataU or ZopRaiseU has answered. */
+typedef ZOP_RC (*ZOP_ONCALL)(ZOP_HANDLE connection);
+
+/* Makes a function callable on all connections, in place of an earlier one of that name. The
+ * documentation is not copied: it must stay as long as the function is installed.
+ * Takes       a name of up to 30 characters, whose case counts. ZOP_ANY_FUNCTION gets the calls for
+ *             which ZopDispatchU finds nothing else, and learns their names from ZopGetNameU.
+ *             A text for partners that ask what this server offers, or NULL.
+ * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (the name) or ZOP_FAILURE (memory). */
+#define ZOP_ANY_FUNCTION u"%%USER_GLOBAL_SERVER"
+ZOP_API ZOP_RC ZopInstallFunctionU(const VEM_UC* name, ZOP_ONCALL handler,
+                                   const VEM_UC* documentation);
+
+/* Makes a server's connection.
+ * Takes       the program's name and its arguments, with NULL behind them. They are only read.
+ *               -a ID -g HOST -x SERVICE  registers under that id at a gateway, where callers find
+ *                                         it. With -t it is traced. -L LIBRARY, -S OWN_NAME and
+ *                                         -Q QUALITY ask for protection, which is not there yet.
+ *               -D DESTINATION [-t]       as the first argument: the same, as vemzop.ini says
+ *               -F PROFILE [-t]           as the first argument: serves fast local calls. That
+ *                                         needs their driver, zidadoz.dll, a separate product.
+ *               anything else             is what a gateway has given to a program that it started
+ *             Values may follow their letters without a blank. The service vemgwNN is the port
+ *             33NN, and vemgwNNs is 48NN. Id and host are cut to 100 characters.
+ * Answers     the connection, or 0: ZopLastErrorExU says why.
+ * Frees       the caller, with ZopCloseU. */
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopAcceptU(VEM_UC** argv);
+
+/* The same from one text without the program's name. Double quotes keep blanks. */
+ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopAcceptExtU(const VEM_UC* command_line);
+
+/* Waits for one call and serves it with the function that is installed under its name. The library
+ * has some of its own, such as ZOP_PING.
+ * Answers     what the function answers; ZOP_CLOSED when the caller has gone; ZOP_FAILURE when
+ *             there is no such function, which the caller is told; or as ZopGetNameU.
+ * Connection  without such a function as after ZopAbortU; closed when no name could be read. */
+ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
+
+/* Receives the values and tables of the call whose name has been read.
+ * Takes       the places of the values; one that the call lacks keeps its content. For each table
+ *             that the call brings, the library makes one and stores it in ithandle; of the others
+ *             ithandle becomes 0. Its lines have at least the length leng, or that of the installed
+ *             structure, and may be longer.
+ * Answers     ZOP_OK
+ *             ZOP_INVALID_PARAMETER  a length does not fit its type, and nothing was read; or a
+ *                                    received value does not fit its place
+ *             ZOP_CONVERSION, ZOP_MEMORY_INSUFFICIENT, ZOP_FAILURE
+ * Frees       the library: its tables, with the answer that is given the same array, or at once
+ *             after a failure. The caller: those of ZOP_ITMODE_KEEPALIVE, and what it receives into
+ *             strings (parameters.h), both also after a failure.
+ * Connection  closed after a failure, unless nothing was read.
+ * A table that is kept saves traffic: later calls may bring only its changes, and then get the same
+ * table again, with a newitab of 0. So change or delete it only between the data and the answer of
+ * a call, or when the connection has ended; a call that finds it gone fails. It is then one table
+ * with the caller's: each message takes the changes of one to the other, be it a parameter or not.
+ * The width of its lines is the caller's word: see ItLengU before ItCpyLineU or ItPutLineU. */
+ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
+                           ZOP_TABLE* tables);
+
+/* Answers the call with its results.
+ * Takes       the values to send, and the tables of ZopGetDataU. The array ends at the first
+ *             ithandle of 0: to fill a table that the call did not bring, put in one of your own.
+ * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CONVERSION, ZOP_CLOSED,
+ *             ZOP_MEMORY_INSUFFICIENT or ZOP_FAILURE.
+ * Frees       the library: the tables that it has made, whose ithandle becomes 0.
+ * Connection  closed after a failure, unless nothing was sent. */
+ZOP_API ZOP_RC ZopSendDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting,
+                            ZOP_TABLE* tables);
+
+/* Answers the call with an exception. A function that has tables needs the second form.
+ * Takes       the key, which is sent in upper case; callers keep 32 characters of it. The tables of
+ *             ZopGetDataU, whose lines are not sent; but what has been changed in one may reach the
+ *             caller, unless it is of ZOP_ITMODE_BYVALUE.
+ * Answers, frees and connection: as ZopSendDataU. In a transactional call the whole unit fails. */
+ZOP_API ZOP_RC ZopRaiseU(ZOP_HANDLE connection, const VEM_UC* exception);
+ZOP_API ZOP_RC ZopRaiseTablesU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE* tables);
+
+/* As ZopRaiseTablesU.
+ * Takes       also a message for the caller's user, of which 200 characters are sent. */
+ZOP_API ZOP_RC ZopRaiseErrorMessageU(ZOP_HANDLE connection, const VEM_UC* exception,
+                                     ZOP_TABLE* tables, const VEM_UC* text);
+
+/* Gives up: the caller gets ZOP_SYS_EXCEPTION with the text as its error message.
+ * Takes       a text, of which 511 characters are sent, or NULL.
+ * Connection  as after ZopCloseU. In a transactional call it stays, and the whole unit fails. */
+ZOP_API void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text);
+
+/* ---- A loop that has other work too --------------------------------------------------------- */
+
+/* Tells without waiting whether a call, or on a client a reply, has begun to arrive.
+ * Answers     ZOP_OK: dispatch or receive it; ZOP_RETRY: not yet; ZOP_CLOSED; ZOP_FAILURE. */
+ZOP_API ZOP_RC ZopListenU(ZOP_HANDLE connection);
+
+/* The same, but a registered server that has no caller waits for one. Any other connection answers
+ * at once: pause before you ask again.
+ * Takes       seconds, or ZOP_WAIT_FOREVER. */
+enum { ZOP_WAIT_FOREVER = -1 };
+ZOP_API ZOP_RC ZopWaitForRequestU(ZOP_HANDLE connection, int32_t wait_seconds);
+
+/* ---- More on installing and registering ----------------------------------------------------- */
+
+/* As ZopInstallFunctionU, for one connection and as long as that has its handle. It replaces a
+ * function of that name that all connections had: the others lose it. */
+ZOP_API ZOP_RC ZopInstallFunctionExtU(ZOP_HANDLE connection, const VEM_UC* name, ZOP_ONCALL handler,
+                                      const VEM_UC* documentation);
+
+/* Removes the first function of that name, whichever connection it is for. Calls that have reached
+ * it go on.
+ * Answers     ZOP_OK, also when there is none. */
+ZOP_API ZOP_RC ZopUninstallFunctionU(const VEM_UC* name);
+
+/* Asks a gateway how many servers are registered under an id, and how many of them are new, wait
+ * for a caller, and serve one.
+ * Answers     ZOP_OK, or ZOP_FAILURE with the reason in *error. */
+ZOP_API ZOP_RC ZopCheckRegisterServerU(const VEM_UC* program_id, const VEM_UC* gateway_host,
+                                       const VEM_UC* gateway_service, uint32_t* total,
+                                       uint32_t* initial, uint32_t* waiting, uint32_t* running,
+                                       ZOP_ERROR_INFO_EX* error);
+
+/* Makes a gateway end those registrations, whichever process has made them.
+ * Answers     the same. */
+ZOP_API ZOP_RC ZopCancelRegisterServerU(const VEM_UC* program_id, const VEM_UC* gateway_host,
+                                        const VEM_UC* gateway_service, uint32_t* total,
+                                        uint32_t* cancelled, ZOP_ERROR_INFO_EX* error);
+
+/* ---- Serving by name, without installing functions ------------------------------------------ */
+
+enum { ZOP_NAME_UNITS = 31 }; /* of a function's name with its terminator */
+
+/* Waits for a call, or takes the one that ZOP_CALL has announced. Calls of installed functions, the
+ * library's own among them, are served meanwhile.
+ * Takes       a buffer for the name; a longer one is cut.
+ * Answers     ZOP_OK; ZOP_CLOSED when the caller has gone; ZOP_CONVERSION, ZOP_INVALID_PROTOCOL,
+ *             ZOP_FAILURE; or the failure of an installed function.
+ * Connection  closed when no name could be read. */
+ZOP_API ZOP_RC ZopGetNameU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]);
+
+/* The same, but it returns after each call.
+ * Answers     also ZOP_SYSTEM_CALLED: an installed function has served it, and there is no name. */
+ZOP_API ZOP_RC ZopGetNameExU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]);
+
+/* The same two for names of up to 512 characters. */
+ZOP_API ZOP_RC ZopGetLongNameU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units);
+ZOP_API ZOP_RC ZopGetLongNameExU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units);
+
+/* ---- Functions whose parameters are not known beforehand ------------------------------------ */
+
+/* Is asked where the parameter or table of that name goes, maybe more than once. The name has no
+ * terminator. What it hands out must stay in place until it is asked again or the receive ends;
+ * arrays until the receive ends. */
+typedef int32_t (*ZOP_ON_PARAMETER)(void* user, const VEM_UC* name, uint32_t name_units,
+                                    ZOP_PARAMETER** parameter, ZOP_TABLE** table);
+enum {
+  ZOP_TAKE_NOTHING,   /* the value is dropped; so it is with any other answer */
+  ZOP_TAKE_PARAMETER, /* *parameter has been set */
+  ZOP_TAKE_TABLE,     /* *table has been set */
+  ZOP_TAKE_ARRAYS     /* both are arrays as for ZopGetDataU; the callback is not asked again */
+};
+
+/* As ZopGetDataU.
+ * Takes       a callback in place of the arrays, and its first argument.
+ * Frees       the caller, after a failure: the tables in the entries of ZOP_TAKE_TABLE. */
+ZOP_API ZOP_RC ZopDynamicGetDataU(ZOP_HANDLE connection, ZOP_ON_PARAMETER on_parameter, void* user);
+
+/* For a front end, inside that callback: installs the structure that the partner has described for
+ * the value that it is about to send.
+ * Takes       a table with lines of at least 140 bytes, which gets a line for each field. Lines
+ *             that exist already name their fields, with 30 characters from byte 60 on.
+ * Answers     ZOP_OK with the value's length in lengths[0] and its type; ZOP_CALL_NOT_SUPPORTED
+ *             when there is no description; ZOP_INVALID_PARAMETER, ZOP_MEMORY_INSUFFICIENT,
+ *             ZOP_FAILURE. */
+ZOP_API ZOP_RC ZopGetMetaDaten4GUIU(ZOP_HANDLE connection, ITAB_H fields, uint32_t lengths[3],
+                                    ZOP_TYPEHANDLE* type);
+
+/* ---- Other programs ------------------------------------------------------------------------- */
+
+/* Starts a program and does not wait for it. It is no child of the caller, and has neither its
+ * terminal nor its open files.
+ * Takes       the program and its arguments, separated by blanks; double quotes keep blanks, and \"
+ *             is a double quote. No shell is involved. A buffer for the reason, or NULL.
+ * Answers     0, or 1 when it could not be started. So it is with "$SHELL/" and a document. */
+ZOP_API int32_t ZopExecProgramU(const VEM_UC* command, VEM_UC* error, uint32_t error_units);
+
+/* ---- Older forms ---------------------------------------------------------------------------- */
+
+/* As ZopGetDataU and ZopSendDataU.
+ * Takes       the arrays in one record. */
+ZOP_API ZOP_RC ZopGetDataExtU(ZOP_HANDLE connection, const ZOP_EXT_PARAMETERS* parameters);
+ZOP_API ZOP_RC ZopSendDataExtU(ZOP_HANDLE connection, const ZOP_EXT_PARAMETERS* parameters);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,216 @@
+#include "api/connect_string.h"
+
+#include "api/connect_log.h"
+#include "core/connection_memory.h"
+#include "core/settings.h"
+#include "text/character_classes.h"
+
+namespace {
+
+// ---- The keywords ------------------------------------------------------------------------------
+// The type of a field says how it keeps a value. False without memory.
+bool keep(VEM_UC& field, TextView value) {
+  field = value[0];
+  return true;
+}
+template <std::size_t N>
+bool keep(VEM_UC (&field)[N], TextView value) {
+  set_text(field, value);
+  return true;
+}
+bool keep(OwnedText& field, TextView value) { return zop_assign(field, value); }
+
+template <auto kField>
+bool into(ZopConnectParams& params, TextView value) {
+  return keep(params.*kField, value);
+}
+
+struct Keyword {
+  TextView name;
+  bool (*store)(ZopConnectParams& params, TextView value);  // null: the keyword is refused
+  const VEM_UC* mask = nullptr;                             // stands in the log for a secret
+};
+
+constexpr const VEM_UC* kPassword = u"*******";
+constexpr const VEM_UC* kCredential = u"...";
+
+using Params = ZopConnectParams;
+constexpr Keyword kKeywords[] = {
+    {u"VEMLOGON_ID", into<&Params::vemlogon_id>},
+    {u"TYPE", into<&Params::type>},
+    {u"TRUSTED", into<&Params::trusted>},
+    {u"CLIENT", into<&Params::client>},
+    {u"USER", into<&Params::user>},
+    {u"PASSWD", into<&Params::passwd>, kPassword},
+    {u"NEWPASS", into<&Params::newpass>, kPassword},
+    {u"LANG", into<&Params::lang>},
+    {u"LCHECK", into<&Params::lcheck>},
+    {u"TRACE", into<&Params::trace>},
+    {u"DEST", into<&Params::dest>},
+    {u"GWHOST", into<&Params::gwhost>},
+    {u"GWSERV", into<&Params::gwserv>},
+    {u"TPNAME", into<&Params::tpname>},
+    {u"TPHOST", into<&Params::tphost>},
+    {u"Y5NAME", into<&Params::y5name>},
+    {u"MSHOST", into<&Params::mshost>},
+    {u"GROUP", into<&Params::group>},
+    {u"ASHOST", into<&Params::ashost>},
+    {u"SYSNR", into<&Params::sysnr>},
+    {u"USE_DIRODI", into<&Params::use_dirodi>},
+    {u"OXIL_DEBUG", into<&Params::oxil_debug>},
+    {u"OXIL_DEBUG_EXT", into<&Params::oxil_debug_ext>},
+    {u"QAP_MODE", into<&Params::qap_mode>},
+    {u"QAP_QOP", into<&Params::qap_qop>},
+    {u"QAP_LIB", into<&Params::qap_lib>},
+    {u"QAP_MYNAME", into<&Params::qap_myname>},
+    {u"QAP_PARTNERNAME", into<&Params::qap_partnername>},
+    {u"GRT_DATA", into<&Params::grt_data>},
+    {u"XML", into<&Params::xml>},
+    {u"MYVEMSSO", nullptr, kCredential},
+    {u"MYVEMSSO2", into<&Params::myvemsso2>, kCredential},
+    {u"GETSSO1", into<&Params::getsso1>},
+    {u"GETSSO2", into<&Params::getsso2>},
+    {u"CODEPAGE", into<&Params::codepage>},
+    {u"PCS", into<&Params::pcs>},
+    {u"ICCE", into<&Params::icce>},
+    {u"CFIT", into<&Params::cfit>},
+    {u"X509CERT", into<&Params::x509cert>, kCredential},
+    {u"EXTIDDATA", into<&Params::extiddata>, kCredential},
+    {u"EXTIDTYPE", into<&Params::extidtype>},
+    {u"COMM_CP", into<&Params::comm_cp>},
+    {u"WAN_CONN", into<&Params::wan_conn>},
+    {u"ALIAS_USER", into<&Params::alias_user>},
+    {u"MSSERV", into<&Params::msserv>},
+    {u"PROFILE_NAME", into<&Params::profile_name>},
+    {u"IDLE_TIMEOUT", into<&Params::idle_timeout>},
+    {u"TOUPPER", into<&Params::toupper>},
+};
+
+const Keyword* find_keyword(TextView key) {
+  const Keyword* found = std::ranges::find(kKeywords, key, &Keyword::name);
+  return found != std::end(kKeywords) ? found : nullptr;
+}
+
+// ---- The grammar -------------------------------------------------------------------------------
+constexpr TextView kSeparators = u" ,;";
+
+bool is_one_of(VEM_UC unit, TextView units) { return units.find(unit) != units.npos; }
+
+void skip(const VEM_UC*& at, TextView units) {
+  while (is_one_of(*at, units)) ++at;
+}
+
+TextView take_until(const VEM_UC*& at, TextView ends) {
+  const VEM_UC* const start = at;
+  while (*at != 0 && !is_one_of(*at, ends)) ++at;
+  return {start, at};
+}
+
+// ---- The whole string --------------------------------------------------------------------------
+i32 refuse_grammar(OptionResult result, const VEM_UC* key, ZOP_ERROR_INFO_EX* error) {
+  switch (result) {
+    case kOptionQuoteMissing:
+      return zop_refuse_open(error, u"Missing second \" in value for ID '%s='", key);
+    case kOptionTooLong:
+      return zop_refuse_open(error, u"Max. length for ID/Value exceeded '%s...'", key);
+    default:
+      return zop_refuse_open(error, u"Value for ID '%s' not found", key);
+  }
+}
+
+i32 read_pairs(const VEM_UC* cursor, ZopConnectParams& params, ZOP_ERROR_INFO_EX* error,
+               VEMIsHandle* log) {
+  OptionKey key = {};
+  Wiped<OptionValue> value;
+  OptionResult result;
+  while ((result = zop_next_option(&cursor, key, *value)) == kOptionRead) {
+    const Keyword* keyword = find_keyword(key);
+    if (keyword && !keyword->store) return 1;  // Callers rely on: no message comes with it.
+    if (keyword && !keyword->store(params, *value)) {
+      return zop_refuse_open(error, u"No memory for the value of ID '%s'", key);
+    }
+    zop_log_pair(key, *value, log);
+  }
+  return result == kOptionsEnded ? 0 : refuse_grammar(result, key, error);
+}
+
+i32 check_values(const ZopConnectParams& params, ZOP_ERROR_INFO_EX* error) {
+  if (params.pcs != 0 && !is_one_of(params.pcs, u"12")) {
+    return zop_refuse_open(
+        error, u"Wrong value for PCS parameter: %c, but allowed are only 1 and 2", params.pcs);
+  }
+  if (params.icce != 0 && !is_one_of(params.icce, u"01")) {
+    return zop_refuse_open(
+        error, u"Wrong value for ICCE parameter: %c, but allowed are only 0 and 1", params.icce);
+  }
+  const bool lacks_type = params.extiddata.data && params.extidtype[0] == 0;
+  return lacks_type ? zop_refuse_missing(error, u"EXTIDTYPE") : 0;
+}
+
+void fall_back_from_fast_local(ZopConnectParams& params, VEMIsHandle* log) {
+  const VEM_UC* host = zop_settings.fallback_host;
+  const VEM_UC* number = zop_settings.fallback_sysnr;
+  if (!host || !number) return;
+  params.type = u'3';
+  set_text(params.ashost, host);
+  set_text(params.sysnr, number);
+  set_text(params.profile_name, {});
+  zop_log_write(u"\n\n", log, u"Initialize FZOP-Fallback> TYPE=3 ASHOST=");
+  zop_log_write_route(params.ashost, log, u" SYSNR =");
+  zop_log_write(params.sysnr, log, u"\n\n");
+}
+
+}  // namespace
+
+ZopConnectParams::~ZopConnectParams() {
+  zop_wipe(passwd, sizeof passwd);
+  zop_wipe(newpass, sizeof newpass);
+  for (OwnedText* credential : {&myvemsso2, &x509cert, &extiddata}) zop_release(*credential);
+}
+
+OptionResult zop_next_option(const VEM_UC** cursor, OptionKey& key, OptionValue& value) {
+  const VEM_UC* at = *cursor;
+  skip(at, kSeparators);
+  if (*at == 0) return kOptionsEnded;
+
+  const TextView name = take_until(at, u"=: ");
+  if (name.size() >= std::size(key)) return kOptionTooLong;
+  if (*at == u' ') {
+    skip(at, u" ");
+    if (*at == 0) return kOptionValueMissing;
+  }
+  if (is_one_of(*at, u"=:")) ++at;
+  *std::ranges::transform(name, key, toupperU16).out = 0;
+
+  skip(at, u" ");
+  const bool quoted = *at == u'"';
+  if (quoted) ++at;
+  const TextView text = take_until(at, quoted ? u"\"" : kSeparators);
+  if (text.size() >= std::size(value)) return kOptionTooLong;
+  if (quoted && *at == 0) return kOptionQuoteMissing;
+  if (text.empty()) return kOptionValueMissing;
+  *std::ranges::copy(text, value).out = 0;
+  *cursor = *at != 0 ? at + 1 : at;
+  return kOptionRead;
+}
+
+void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log) {
+  const Keyword* keyword = find_keyword(key);
+  if (zop_log_write_route(key, log, u"=") != 0) return;
+  zop_log_write_route(keyword && keyword->mask ? keyword->mask : value, log, u" ");
+}
+
+i32 zop_refuse_missing(ZOP_ERROR_INFO_EX* error, const VEM_UC* keyword) {
+  return zop_refuse_open(error, u"Missing %s=... in connect_param in ZopOpenEx", keyword);
+}
+
+i32 zop_openex_parse(const VEM_UC* connect_string, ZopConnectParams* params,
+                     ZOP_ERROR_INFO_EX* error, VEMIsHandle* log) {
+  zop_log_write(u" Got following connect_param string: ", log, u"\n   ");
+  if (read_pairs(connect_string, *params, error, log) != 0) return 1;
+  zop_log_write(u"\n", log, nullptr);
+  if (check_values(*params, error) != 0) return 1;
+  if (params->type == u'F') fall_back_from_fast_local(*params, log);
+  const bool lacks_profile = params->type == u'F' && params->profile_name[0] == 0;
+  return lacks_profile ? zop_refuse_missing(error, u"PROFILE_NAME") : 0;
+}

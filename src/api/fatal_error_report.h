@@ -1,0 +1,15 @@
+// fatal_error_report.h
+// The library's handler of runtime errors (tables/runtime_error.h).
+#pragma once
+
+#include "core/shared_value.h"
+#include "platform/types.h"
+
+// Writes a report into the error file, tells the program, breaks off all connections so that their
+// partners see them end, and aborts the process. A parameter that is null or empty is not set.
+[[noreturn]] void zop_application_error_box(const VEM_UC* function, const VEM_UC* error_key,
+                                            u32 line, const VEM_UC* source_id,
+                                            const VEM_UC* const* parameters, u32 parameter_count);
+
+// The program's, from ZopEnvironmentU.
+inline constinit SharedValue<void (*)(const VEM_UC* error_key)> zop_application_error_hook;

@@ -1,0 +1,133 @@
+#include "api/front_end_start.h"
+
+#include "api/front_end_commands.h"
+#include "api/installed_functions.h"
+#include "api/service_hooks.h"
+#include "api/test_serving.h"
+#include "core/environment_cache.h"
+#include "core/trace_files.h"
+
+namespace {
+
+TEST(FrontEndCommands, LeadFromHereToTheSystem) {
+  const struct {
+    TextView sent, host, address, gui_route, expected;
+  } cases[] = {
+      {u"/H/in/S/32 -x", u"out", u"", u"", u"/H/out/S/32 -x"},
+      {u"/H/in/S/32", u"out", u"10.0.0.1", u"", u"/H/10.0.0.1/S/32"},
+      {u"/H/in/S/32 x", u"/H/r/H/out", u"10.0.0.1", u" ", u"/H/r/H/10.0.0.1/S/32 x"},
+      {u"/H/in/S/32 /S/x", u"/H/r/P/pw/H/out", u"", u"", u"/H/r/H/out/S/32/P/pw /S/x"},
+      {u"/H/in/S/32/P/pw /x", u"out", u"", u"", u"/H/out/S/32/P/pw /x"},
+      {u"/H/in/S/32", u"/H/r/P/pw/H/out", u"", u"", u"/H/r/P/pw/H/out/S/32"},
+      {u"/H/in/S/32 x", u"/H/r/P/pw/H/out", u"", u"/P/new", u"/H/r/P/new/H/out/S/32 x"},
+      {u"/H/in/S/32 x", u"out", u"", u"/P/new", u"/H/out/S/32 x"},
+      {u"/H/in/S/32 x", u"out", u"", u"/H/whole/S/1", u"/H/whole/S/1 x"},
+      {u"no /S/marker", u"out", u"", u"", u"no /S/marker"},
+      {u"", u"", u"", u"", u""},
+  };
+  for (const auto& with : cases) {
+    set_text(zop_get_globals()->gui_route, with.gui_route);
+    std::u16string command = zop_command_for_host(with.sent, with.host, with.address);
+    zop_apply_gui_route(&command);
+    EXPECT_EQ(command, with.expected);
+    EXPECT_FALSE(zop_has_gui_route());
+  }
+  for (const TextView route : {u"/H/r", u"/H/r/", u"/H/r/H", u"/H/r/H/"}) {
+    EXPECT_EQ(zop_command_behind_route(u"/H/a/H/b/S/1 /H/x", route), u"/H/r/H/b/S/1 /H/x");
+  }
+}
+
+class FrontEndStartTest : public ServingTest {
+ protected:
+  static std::u16string ask_for_front_end(ZOP_HANDLE handle, TextView command) {
+    VEM_UC message[129] = {}, connect_string[513] = {};
+    const ZOP_PARAMETER importing[] = {text_parameter(u"STGUICMD", command), {}};
+    const ZOP_PARAMETER exporting[] = {
+        text_place(u"MESSAGE", message), text_place(u"CONNECTSTRING", connect_string), {}};
+    EXPECT_EQ(zop_call_partner(handle, kStartGuiFunction, importing, exporting), ZOP_OK);
+    return trimmed(message) + u"|" + trimmed(connect_string);
+  }
+};
+
+TEST_F(FrontEndStartTest, StartsItWithoutTracingThePasswordOfARouter) {
+  zop_setenv_cached(u"ZOP_GUI_ROUTE", u"/H/r/P/hush/H/");
+  zop_setenv_cached(u"ZOP_GUI_ADD_OPTIONS", u"-o");
+  zop_settings.trace_dump_level = 1;
+  prepare_server = [](ZopCntl& server) { server.traced = true; };
+  connect();
+  EXPECT_EQ(ask_for_front_end(client, std::u16string(600, u'/').substr(0, 512)),
+            u"CANNOT START DIRODI|");
+  zop_service_hooks.start_front_end = [](auto, const VEM_UC* command, auto, i32, VEM_UC* message,
+                                         VEM_UC* connect_string, const VEM_UC* code_page) {
+    message[0] = u'?';
+    return (std::u16string(code_page) + command).copy(connect_string, 512), 0;
+  };
+  EXPECT_EQ(ask_for_front_end(client, u"/H/in/S/32 x"),
+            u"|1100/H/r/P/hush/H/in/S/32 x -o /SplashScreenOff");
+  hang_up();
+  EXPECT_TRUE(contains(trace_file(), "new_gui_cmd=/H/r/P/***/H/in"));
+  EXPECT_FALSE(contains(trace_file(), "new_gui_cmd=/H/r/P/hush"));
+}
+
+TEST_F(FrontEndStartTest, LetsTheProgramStartIt) {
+  static std::u16string told;
+  ZopInstallFunctionU(
+      ZOP_ANY_FUNCTION,
+      [](ZOP_HANDLE handle) {
+        VEM_UC name[ZOP_NAME_UNITS];
+        ZopGetNameU(handle, name);
+        ZopGetDataU(handle, nullptr, nullptr);
+        if (TextView(name) == u"SYSTEM_ZOP_VERSION_3_INIT" && told.empty()) {
+          told = ask_for_front_end(handle, u"/H/in/S/32 x");
+        }
+        return ZopSendDataU(handle, nullptr, nullptr);
+      },
+      nullptr);
+  connect();
+  set_text(block_of(client).partner.host, u"/H/r/P/pw/H/out");
+  VEM_UC command[ZOP_GUI_CONNECT_UNITS];
+  ZOP_ERROR_INFO_EX error;
+  const auto prepare = [&] {
+    return ZopGuiPrepareU(client, ZOP_GUI_BY_PROGRAM, 0, 1, nullptr, command, &error);
+  };
+  ASSERT_EQ(prepare(), ZOP_OK);
+  EXPECT_EQ(std::u16string(command), u"/H/r/H/out/S/32/P/pw x");
+  EXPECT_EQ(ZopGuiReturnU(client, u"", u"C0", &error), ZOP_OK);
+  EXPECT_EQ(told, u"|C0");
+
+  EXPECT_EQ(prepare(), ZOP_OK);  // this time the system asks for none
+  EXPECT_EQ(zop_find_handler(kStartGuiFunction, client), ZopStartGui);
+
+  block_of(client).remote_front_end = true;
+  EXPECT_EQ(ZopGuiCheckU(client), 1);
+  EXPECT_EQ(prepare(), ZOP_FAILURE);
+  EXPECT_EQ(TextView(error.message), u"DIRODI is already locally started");
+  EXPECT_EQ(prepare(), ZOP_INVALID_HANDLE);
+  client = 0;
+}
+
+TEST_F(FrontEndStartTest, KeepsRouterPasswordsOutOfTheDumpsOfItsSetUp) {
+  ZopInstallFunctionU(
+      ZOP_ANY_FUNCTION,
+      [](ZOP_HANDLE handle) {
+        VEM_UC name[ZOP_NAME_UNITS];
+        ZopGetNameU(handle, name);
+        const SecretCall of_the_system(handle);
+        ZopGetDataU(handle, nullptr, nullptr);
+        if (TextView(name) != u"ZOPPING") ask_for_front_end(handle, u"/H/r/P/~~~~/H/in/S/32 x");
+        return ZopSendDataU(handle, nullptr, nullptr);
+      },
+      nullptr);
+  zop_settings.trace_dump_level = 1;
+  connect();
+  block_of(client).traced = true;
+  VEM_UC command[ZOP_GUI_CONNECT_UNITS];
+  EXPECT_EQ(ZopGuiPrepareU(client, ZOP_GUI_BY_PROGRAM, 0, 1,
+                           u"PROGID=p GWHOST=/H/r/P/~~~~/H/gw GWSERV=3300", command, nullptr),
+            ZOP_OK);
+  hang_up();
+  EXPECT_TRUE(contains(trace_file(), "SYSTEM_ZOP_VERSION_3_INIT"));
+  EXPECT_FALSE(contains(trace_file(), "~"));
+}
+
+}  // namespace

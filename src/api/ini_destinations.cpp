@@ -1,0 +1,317 @@
+#include "api/ini_destinations.h"
+
+#include <cerrno>
+
+#include "api/connect_log.h"
+#include "api/connect_string.h"
+#include "api/failure_message.h"
+#include "api/front_end_route.h"
+#include "api/message_servers.h"
+#include "core/environment_cache.h"
+#include "text/c_runtime_text16.h"
+#include "text/system_names.h"
+#include "text/text_case.h"
+
+namespace {
+
+constexpr VEM_UC kFileName[] = u"vemzop.ini";
+constexpr u32 kLongestSectionName = 33;
+
+// ---- The keys ----------------------------------------------------------------------------------
+struct Value {
+  explicit operator bool() const { return text[0] != u' '; }  // given, though perhaps empty
+  TextView or_else(TextView other) const { return *this ? text : other; }
+  VEM_UC letter() const { return text[0]; }
+
+  VEM_UC text[IniLines::kLongestLine + 1] = u" ";
+};
+
+struct Section {
+  const VEM_UC* name;
+  Value type, progid, gwhost, gwserv, ashost, sysnr, y5name, mshost, group, tphost, tpname;
+  Value trace, oxil_debug, use_dirodi, grt_data, pcs, icce, cfit;
+  Value qap_mode, qap_qop, qap_myname, qap_partnername, qap_lib;
+};
+
+constexpr u32 kWhole = IniLines::kLongestLine;
+constexpr struct Key {
+  TextView name;
+  Value Section::*value;
+  u32 kept;
+  const VEM_UC* when_missing = nullptr;
+} kKeys[] = {
+    {u"TYPE", &Section::type, 1},
+    {u"PROGID", &Section::progid, 65},
+    {u"GWHOST", &Section::gwhost, kWhole, u"VEM gateway host name 'GWHOST=' not found"},
+    {u"GWSERV", &Section::gwserv, 33, u"VEM Gateway service 'GWSERV=' not found"},
+    {u"ASHOST", &Section::ashost, kWhole,
+     u"Host name of an application server 'ASHOST=' not found"},
+    {u"SYSNR", &Section::sysnr, 3, u"Y/5 system number 'SYSNR=' not found"},
+    {u"Y5NAME", &Section::y5name, 101},
+    {u"MSHOST", &Section::mshost, kWhole},
+    {u"GROUP", &Section::group, 33},
+    {u"TPHOST", &Section::tphost, 33, u"TP host name 'TPHOST=' not found"},
+    {u"TPNAME", &Section::tpname, kWhole, u"TP name 'TPNAME=' not found"},
+    {u"ZOP_TRACE", &Section::trace, 1},
+    {u"OXIL_DEBUG", &Section::oxil_debug, 1},
+    {u"USE_DIRODI", &Section::use_dirodi, 1},
+    {u"QAP_MODE", &Section::qap_mode, 1},
+    {u"QAP_QOP", &Section::qap_qop, 1},
+    {u"QAP_MYNAME", &Section::qap_myname, kWhole},
+    // Callers rely on: this spelling.
+    {u"QAP_PARTNERNAME", &Section::qap_partnername, kWhole,
+     u"QAP Partner Name 'QAP_PATNERNAME=' not found"},
+    {u"QAP_LIB", &Section::qap_lib, kWhole, u"QAP library 'QAP_LIB=' not found"},
+    {u"GRT_DATA", &Section::grt_data, 101},
+    {u"PCS", &Section::pcs, 1},
+    {u"ICCE", &Section::icce, 1},
+    {u"CFIT", &Section::cfit, 10},
+};
+
+bool require(const Section& section, std::initializer_list<Value Section::*> values) {
+  for (const auto value : values) {
+    if (section.*value) continue;
+    return fail_with(u"%s", std::ranges::find(kKeys, value, &Key::value)->when_missing);
+  }
+  return true;
+}
+
+// ---- Reading a section -------------------------------------------------------------------------
+bool open_file(IniLines& lines, const VEM_UC* name, bool may_be_directory) {
+  if (lines.open(name)) return true;
+  if (may_be_directory && errno == EISDIR) {
+    VEM_UC path[300];
+    snprintfTruncU16(path, std::size(path), u"%s/%s", name, kFileName);
+    if (lines.open(path)) return true;
+  }
+  return fail_with(u"Open file '%s' failed: '%s'", name, strerrorU(errno));
+}
+
+// Leaves the key in the line, in upper case, and answers the value. Null for a line without '='.
+const VEM_UC* split_off_value(VEM_UC* line) {
+  const std::size_t at = TextView(line).find(u'=');
+  if (at == TextView::npos) return nullptr;
+  line[at] = 0;
+  struprU16(line);
+  return line + at + 1;
+}
+
+bool starts_section(TextView key, const VEM_UC* value) { return value && key == u"DEST"; }
+
+bool find_section(IniLines& lines, TextView name) {
+  while (VEM_UC* line = lines.next()) {
+    const VEM_UC* value = split_off_value(line);
+    if (!starts_section(line, value)) continue;
+    if (without_trailing_blanks(value).substr(0, kLongestSectionName) == name) return true;
+  }
+  return false;
+}
+
+void store(Section& section, TextView name, const VEM_UC* text) {
+  const Key* key = std::ranges::find(kKeys, name, &Key::name);
+  if (key == std::end(kKeys)) return;
+  Value& value = section.*key->value;
+  value = {};
+  if (text[0] != u' ') zop_ini_copy_trimmed(value.text, text, key->kept);
+}
+
+// False when the file ends before any line, or cannot be read on: what is lost there might be the
+// line that asks for protection.
+bool read_values(IniLines& lines, Section& section, VEMIsHandle* log) {
+  bool any = false;
+  for (VEM_UC* line; (line = lines.next()); any = true) {
+    const VEM_UC* value = split_off_value(line);
+    if (starts_section(line, value)) return true;
+    if (value) {
+      zop_log_pair(line, value, log);
+      store(section, line, value);
+    } else {
+      zop_log_write_route(line, log, u" ");
+    }
+  }
+  return any && !lines.failed();
+}
+
+bool read_section(Section& section, VEMIsHandle* log) {
+  const VEM_UC* configured = zop_getenv(u"ZOP_INI");
+  if (configured) zop_log_write(u" Read environment variable ZOP_INI", log, u"\n");
+  const VEM_UC* file = configured ? configured : kFileName;
+  IniLines lines;
+  if (!open_file(lines, file, configured != nullptr)) return false;
+  if (find_section(lines, section.name)) {
+    zop_log_write(u" Got following contents from vemzop.ini:", log, u"\n   DEST=");
+    zop_log_write(section.name, log, u" ");
+    if (read_values(lines, section, log)) {
+      zop_log_write(u"\n", log, nullptr);
+      return true;
+    }
+  } else if (!lines.failed()) {
+    return fail_with(u"Destination '%s' not found in '%s'", section.name, file);
+  }
+  return fail_with(u"Read ZOP_INI-file '%s' failed", file);
+}
+
+// ---- What a section means ----------------------------------------------------------------------
+bool is_protected(const Section& section) {
+  return section.qap_mode && section.qap_mode.letter() != u'0';
+}
+
+// Into a ZopOpenOptions or a ZopRegistration.
+template <class Record>
+bool take_protection(Section& section, Record& record) {
+  if (!is_protected(section)) return true;
+  if (const VEM_UC* library = environment_text(u"QAP_LIB"); library && !section.qap_lib) {
+    set_text(section.qap_lib.text, library);
+  }
+  if (!require(section, {&Section::qap_lib})) return false;
+  record.qap_mode = 1;
+  set_text(record.qap_lib, section.qap_lib.text);
+  if (section.qap_qop) record.qap_qop = digit_value(section.qap_qop.letter());
+  if (section.qap_myname) set_text(record.qap_myname, section.qap_myname.text);
+  return true;
+}
+
+template <class Record>
+bool take_gateway(Section& section, ZopOpenInfo& info, Record& record) {
+  if (!require(section, {&Section::gwhost, &Section::gwserv})) return false;
+  set_text(record.gateway_host, section.gwhost.text);
+  set_padded(info.gateway_service, section.gwserv.text);
+  return true;
+}
+
+TextView program_id(const Section& section) { return section.progid.or_else(section.name); }
+
+bool take_registered(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
+  set_text(options.host, program_id(section));
+  return take_gateway(section, info, options);
+}
+
+bool take_started(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
+  set_padded(info.tp_host, section.tphost.text);
+  set_text(options.host, section.tpname.text);
+  return take_gateway(section, info, options) &&
+         require(section, {&Section::tphost, &Section::tpname});
+}
+
+bool take_application_server(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
+  if (!require(section, {&Section::ashost, &Section::sysnr})) return false;
+  const TextView number = section.sysnr.text;
+  VEM_UC service[16];
+  snprintfTruncU16(service, std::size(service), u"vemgw%.*s%s%s",
+                   std::max(2 - static_cast<int>(number.size()), 0), u"00", number.data(),
+                   is_protected(section) ? u"s" : u"");
+  set_text(options.host, section.ashost.text);
+  set_padded(info.system_number, number);
+  set_text(options.gateway_host, section.gwhost.or_else(section.ashost.text));
+  set_padded(info.gateway_service, section.gwserv.or_else(service));
+  return true;
+}
+
+bool take_logon_group(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
+  if (section.mshost) {
+    set_text(options.host, section.mshost.text);
+  } else {
+    if (!section.y5name) set_text(section.y5name.text, {});
+    if (zop_resolve_system_name(section.y5name.text, options.host) != 0) return false;
+  }
+  set_padded(info.system_name, section.y5name.or_else(section.name));
+  set_padded(info.group, section.group.or_else(kPublicGroup));
+  return true;
+}
+
+constexpr struct DestinationType {
+  VEM_UC letter;
+  VEM_UC kind;
+  bool (*take)(Section& section, ZopOpenInfo& info, ZopOpenOptions& options);
+} kTypes[] = {
+    {u'A', u'I', take_application_server},
+    {u'B', u'I', take_logon_group},
+    {u'E', u'E', take_started},
+    {u'R', u'R', take_registered},
+    {u'2', u'C', take_gateway<ZopOpenOptions>},
+};
+
+void take_trace(const Section& section, VEM_UC& trace) {
+  if (section.trace) trace = section.trace.letter() == u'1' ? u'X' : u' ';
+}
+
+bool take_front_end(const Section& section, ZopOpenInfo& info, i32* use_gui) {
+  if ((section.oxil_debug || section.use_dirodi) && section.type.letter() == u'2') {
+    return fail_with(u"OXIL_DEBUG or USE_DIRODI not available with Y/4 or 16-bit-ZOP-library");
+  }
+  if (section.oxil_debug.letter() == u'1') {
+    info.trace = info.trace == u'X' ? ZOP_TRACE_DEBUG_TRACED : ZOP_TRACE_DEBUG;
+  }
+  if (section.use_dirodi && use_gui) *use_gui = digit_value(section.use_dirodi.letter());
+  return true;
+}
+
+bool take_conversion(const Section& section, ZopOpenInfo& info) {
+  if (const VEM_UC size = section.pcs.letter(); size == u'1' || size == u'2') {
+    info.partner_char_size = size;
+  } else if (section.pcs) {
+    return fail_with(u"PCS value in vemzop.ini invalid. PCS should only have value 1 or 2");
+  }
+  if (!section.icce || section.icce.letter() == u'0') return true;
+  if (section.icce.letter() != u'1')
+    return fail_with(u"ICCE value invalid. Valid are only 1 and 0");
+  info.conversion_errors = u'X';
+  if (section.cfit) {
+    u32 code = 0;
+    sscanfU16(section.cfit.text, u"%x", &code);
+    VEM_UC digits[9];
+    sprintfU16(digits, u"%x", code);
+    set_padded(info.replacement, digits);
+  }
+  return true;
+}
+
+bool take_client(Section& section, const DestinationType& type, ZopOpenInfo& info, i32* use_gui,
+                 ZopOpenOptions& options) {
+  if (!take_protection(section, options)) return false;
+  if (is_protected(section)) {
+    if (!require(section, {&Section::qap_partnername})) return false;
+    set_text(options.qap_partnername, section.qap_partnername.text);
+  }
+  if (!type.take(section, info, options)) return false;
+  info.kind = type.kind;
+  if (type.kind == u'I') {
+    info.application_server = u'R';
+    if (section.grt_data) zop_set_gui_route(section.grt_data.text);
+  }
+  take_trace(section, info.trace);
+  return take_front_end(section, info, use_gui) && take_conversion(section, info);
+}
+
+bool take_registration(Section& section, ZopOpenInfo& info, ZopRegistration& registration) {
+  if (section.type.letter() != u'R') {
+    return fail_with(u"Register Mode: destination '%s' must have type 'R'", section.name);
+  }
+  if (!take_protection(section, registration) || !take_gateway(section, info, registration)) {
+    return false;
+  }
+  set_text(registration.program_id, program_id(section));
+  set_text(registration.gateway_service, section.gwserv.text);
+  take_trace(section, info.trace);
+  take_trace(section, registration.trace);
+  return true;
+}
+
+}  // namespace
+
+void zop_ini_copy_trimmed(VEM_UC* target, const VEM_UC* value, u32 maximum) {
+  target[without_trailing_blanks(value).copy(target, maximum)] = 0;
+}
+
+i32 zop_read_ini_destination(const VEM_UC* destination, ZopOpenInfo* info, i32* use_gui,
+                             IniPurpose purpose, ZopRegistration* registration, VEMIsHandle* log,
+                             ZopOpenOptions* options) {
+  Section section = {.name = text_or_empty(destination).data()};
+  if (!read_section(section, log)) return 1;
+  const auto type = std::ranges::find(kTypes, section.type.letter(), &DestinationType::letter);
+  const bool taken =
+      type == std::end(kTypes) ? fail_with(u"TYPE for destination '%s' not valid", section.name)
+      : purpose == kIniForRegistration ? take_registration(section, *info, *registration)
+                                       : take_client(section, *type, *info, use_gui, *options);
+  return taken ? 0 : 1;
+}

@@ -1,0 +1,20 @@
+// ini_destinations.h
+// A destination is a section of vemzop.ini that stands for a whole set of connection parameters.
+// The file is $ZOP_INI or lies in that directory; without the variable, in the working directory.
+#pragma once
+
+#include "core/open_records.h"
+#include "zop/stream_files.h"
+
+enum IniPurpose : u32 { kIniForClient = 0, kIniForRegistration = 1 };
+
+// A client passes options, a registration its record; the other one, use_gui and the log may be
+// null. Both get the trace and the gateway's service in info, and a registration in its record too.
+// For a client info->trace may also become ZOP_TRACE_DEBUG or ZOP_TRACE_DEBUG_TRACED.
+// 0, or 1 with the thread's message set.
+i32 zop_read_ini_destination(const VEM_UC* destination, ZopOpenInfo* info, i32* use_gui,
+                             IniPurpose purpose, ZopRegistration* registration, VEMIsHandle* log,
+                             ZopOpenOptions* options);
+
+// The value without its trailing blanks: at most so many units, and a terminator.
+void zop_ini_copy_trimmed(VEM_UC* target, const VEM_UC* value, u32 maximum);

@@ -1,0 +1,151 @@
+#include "api/ini_destinations.h"
+
+#include "api/message_servers.h"
+#include "api/test_opens.h"
+
+namespace {
+
+using Cases = std::initializer_list<std::pair<std::string, std::string>>;
+
+class IniDestinations : public OpenTest {
+ protected:
+  // Of the destination D with these lines, which '|' separates.
+  void write_section(std::string lines) {
+    std::ranges::replace(lines, '|', '\n');
+    write_file("vemzop.ini", "DEST=d\nTYPE=X\ndest=D  \n" + lines + "\nDEST=D\nTYPE=X\n");
+  }
+  std::string read(const std::string& lines) {
+    write_section(lines);
+    return outcome("DEST=D" + kLogon);
+  }
+  std::string resolve(const std::string& name) {
+    std::u16string text = text_from_utf8(name);
+    VEM_UC host[2049];
+    if (zop_resolve_system_name(text.data(), host) != 0) return narrow(zop_get_message());
+    return narrow(text.c_str()) + " at " + shown(host);
+  }
+
+  const std::string kServer = "TYPE=A|ASHOST=app|SYSNR=5|";
+  const std::string kGateway = "GWHOST=gw|GWSERV=33|";
+};
+
+TEST_F(IniDestinations, NameThePartner) {
+  write_file("vemmsg.ini", "SYS=ms\n");
+  for (const auto& [lines, expected] :
+       Cases{{"type=A\r|* ASHOST=x|/ \xE4 x=|ashost=App  || SYSNR=1|sysnr=00|SYSNR =2|other",
+              "I host=App number=00 gateway=App service=vemgw00"},
+             {kServer + kGateway, "I host=app number=5 gateway=gw service=33"},
+             {kServer + "QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p|QAP_MYNAME=i|QAP_QOP=3",
+              "I host=app number=5 gateway=app service=vemgw05s qap=3 lib=l me=i peer=p"},
+             {"TYPE=B|MSHOST=m", "I host=m system=D group=PUBLIC"},
+             {"TYPE=B|Y5NAME=/H/r/SYS|GROUP=g", "I host=/H/r/H/ms system=SYS group=g"},
+             {"TYPE=R|" + kGateway, "R host=D gateway=gw service=33"},
+             {"TYPE=R|PROGID=id|" + kGateway, "R host=id gateway=gw service=33"},
+             {"TYPE=E|TPHOST=h|TPNAME=/p|" + kGateway, "E host=/p gateway=gw service=33 on=h"},
+             {"TYPE=2|" + kGateway, "C gateway=gw service=33"}}) {
+    EXPECT_EQ(read(lines), expected) << lines;
+    EXPECT_EQ(info.application_server, info.kind == u'I' ? u'R' : u' ');
+  }
+}
+
+TEST_F(IniDestinations, SayWhatIsWrong) {
+  for (const auto& [lines, expected] :
+       Cases{{"", "TYPE for destination 'D' not valid"},
+             {"TYPE=A|ASHOST= app", "Host name of an application server 'ASHOST=' not found"},
+             {"TYPE=A|ASHOST=app", "Y/5 system number 'SYSNR=' not found"},
+             {"TYPE=B", "Missing Y/5 system name"},
+             {"TYPE=R", "VEM gateway host name 'GWHOST=' not found"},
+             {"TYPE=2|GWHOST=gw", "VEM Gateway service 'GWSERV=' not found"},
+             {"TYPE=E|" + kGateway, "TP host name 'TPHOST=' not found"},
+             {"TYPE=E|TPHOST=h|" + kGateway, "TP name 'TPNAME=' not found"},
+             {kServer + "QAP_MODE=1", "QAP library 'QAP_LIB=' not found"},
+             {kServer + "QAP_MODE=y|QAP_LIB=l", "QAP Partner Name 'QAP_PATNERNAME=' not found"},
+             {"TYPE=2|USE_DIRODI=0|" + kGateway,
+              "OXIL_DEBUG or USE_DIRODI not available with Y/4 or 16-bit-ZOP-library"},
+             {kServer + "PCS=4",
+              "PCS value in vemzop.ini invalid. PCS should only have value 1 or 2"},
+             {kServer + "ICCE=2", "ICCE value invalid. Valid are only 1 and 0"},
+             {kServer + "GROUP=\xE4|QAP_MODE=1",
+              "Read ZOP_INI-file '" + folder.path.string() + "' failed"}}) {
+    EXPECT_EQ(read(lines), expected) << lines;
+  }
+  EXPECT_EQ(transport.count("open"), 0u);
+}
+
+TEST_F(IniDestinations, NameTheFileThatFailsThem) {
+  const std::string name = folder.path;
+  EXPECT_TRUE(outcome("DEST=D" + kLogon).starts_with("Open file '" + name + "' failed: 'No such"));
+  write_file("vemzop.ini", "DEST=D\n");
+  EXPECT_EQ(outcome("DEST=D" + kLogon), "Read ZOP_INI-file '" + name + "' failed");
+  EXPECT_EQ(outcome("DEST=d" + kLogon), "Destination 'd' not found in '" + name + "'");
+}
+
+TEST_F(IniDestinations, TheVariableMayNameTheFile) {
+  write_file("other.ini", "DEST=D\nTYPE=B\nMSHOST=m");
+  platform::set_environment("ZOP_INI", (folder.path / "other.ini").c_str());
+  EXPECT_EQ(outcome("DEST=D" + kLogon), "I host=m system=D group=PUBLIC");
+}
+
+TEST_F(IniDestinations, WithoutTheVariableTheFileLiesInTheWorkingDirectory) {
+  platform::set_environment("ZOP_INI", nullptr);
+  std::filesystem::current_path(folder.path);
+  EXPECT_EQ(read("TYPE=B|MSHOST=m"), "I host=m system=D group=PUBLIC");
+}
+
+TEST_F(IniDestinations, CarryOptionsAndLogNoSecret) {
+  read(kServer +
+       "PCS=2|ICCE=1|CFIT=002A|ZOP_TRACE=1|OXIL_DEBUG=1|USE_DIRODI=2|passwd=hush|"
+       "GRT_DATA=/H/r/P/hush");
+  EXPECT_EQ(info.partner_char_size, u'2');
+  EXPECT_EQ(info.conversion_errors, u'X');
+  EXPECT_EQ(shown(info.replacement), "2a");
+  EXPECT_EQ(info.trace, u'X');
+  EXPECT_EQ(shown(zop_get_globals()->gui_route), "/H/r/P/hush");
+  ASSERT_EQ(called(), "ZOPPING SYSTEM_ZOP_VERSION_3_INIT");
+  EXPECT_EQ(calls[1].parameters["DEBUG"], (Bytes{1, 0, 0, 0}));
+  EXPECT_EQ(calls[1].parameters["GUI"], (Bytes{2, 0, 0, 0}));
+  EXPECT_TRUE(contains(trace_file(),
+                       " Read environment variable ZOP_INI\n Got following contents "
+                       "from vemzop.ini:\n   DEST=D TYPE=A ASHOST=app SYSNR=5 "));
+  EXPECT_FALSE(contains(trace_file(), "hush"));
+}
+
+TEST_F(IniDestinations, FillARegistration) {
+  ZopRegistration registration = {};
+  const auto read_for_server = [&](const std::string& lines) {
+    write_section(lines);
+    return zop_read_ini_destination(u"D", &info, nullptr, kIniForRegistration, &registration,
+                                    nullptr, nullptr);
+  };
+  platform::set_environment("QAP_LIB", "env");
+  ASSERT_EQ(read_for_server("TYPE=R|PROGID=id|QAP_MODE=1|ZOP_TRACE=1|PCS=9|" + kGateway), 0);
+  EXPECT_EQ(shown(registration.program_id) + shown(registration.gateway_host) +
+                shown(registration.gateway_service) + shown(registration.qap_lib),
+            "idgw33env");
+  EXPECT_EQ(registration.qap_mode, 1u);
+  EXPECT_EQ(registration.trace, u'X');
+
+  EXPECT_EQ(read_for_server(kServer + "QAP_MODE=1"), 1);
+  EXPECT_EQ(narrow(zop_get_message()), "Register Mode: destination 'D' must have type 'R'");
+}
+
+TEST_F(IniDestinations, SystemNamesAreFoundInTheFrontEndsFiles) {
+  write_file("vemmsg.ini", "[Message Server]\r\nC11=eleven\r\nC1_=x\r\nC1\r\nC1=one\r\n");
+  write_file("vemroute.ini", "office=/H/r/S/99/H/\n");
+  const auto in = [&](const char* name) {
+    return "' found in '" + (folder.path / name).string() + "'";
+  };
+  for (const auto& [name, expected] : Cases{{"C1", "C1 at one"},
+                                            {"\"C11\"", "C11 at eleven"},
+                                            {"/H/r/H/C1", "C1 at /H/r/H/one"},
+                                            {"/office/C1", "C1 at /H/r/S/99/H/one"},
+                                            {"C", "No entry for 'C" + in("vemmsg.ini")},
+                                            {"/home/C1", "No entry for 'home" + in("vemroute.ini")},
+                                            {"/C1", "'/C1': Invalid Y/5 system name"},
+                                            {"/H/r/", "Missing Y/5 system name"},
+                                            {"\"", "Missing Y/5 system name"}}) {
+    EXPECT_EQ(resolve(name), expected);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,27 @@
+// ini_lines.h
+// Reads the lines that count in an ini file of UTF-8: not the empty ones, and not those that begin
+// with a blank, '*' or '/'.
+#pragma once
+
+#include <cstdio>
+#include <memory>
+
+#include "platform/types.h"
+
+class IniLines {
+ public:
+  // Callers rely on: the rest of a longer line is the next one.
+  static constexpr u32 kLongestLine = 256;
+
+  bool open(const VEM_UC* path);  // false: errno tells why
+
+  // Without its line end, and good until the next call. Null at the end, and at bytes that cannot
+  // be read.
+  VEM_UC* next();
+  bool failed() const { return failed_; }  // it was not the end
+
+ private:
+  std::unique_ptr<std::FILE, int (*)(std::FILE*)> file_ = {nullptr, std::fclose};
+  VEM_UC line_[kLongestLine + 1];
+  bool failed_ = false;
+};

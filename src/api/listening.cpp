@@ -1,0 +1,80 @@
+#include "api/listening.h"
+
+#include <algorithm>
+
+#include "call/api_entry.h"
+#include "core/connection_buffer.h"
+#include "core/connection_lifecycle.h"
+#include "core/thread_block.h"
+#include "platform/clocks.h"
+#include "zop/client.h"
+#include "zop/server.h"
+
+namespace {
+
+constexpr i64 kNanosecondsPerMs = 1'000'000;
+constexpr i64 kShortestPauseNs = 20'000;
+constexpr i64 kLongestPauseNs = 10 * kNanosecondsPerMs;
+
+// Programs ask in a loop, so "not yet" leaves no line in any file.
+template <class Listen>
+ZOP_RC look_for_input(ZOP_HANDLE handle, const VEM_UC* api_name, Listen listen) {
+  zop_get_globals();  // a thread is known before it looks at a block: an unloading then frees none
+  if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
+  const auto answer = [&](ZOP_RC rc) {
+    return zop_trace_return(handle, api_name, rc, kNormalAfterWaiting, kAskIfTraced);
+  };
+  if (zop_get_cntl(handle) == nullptr) return answer(ZOP_INVALID_HANDLE);
+  if (!zop_owner_check(handle)) return answer(ZOP_NOT_OWNER);
+  const IoCode code = listen();
+  if (code == ZOPIO_NOTHING_ARRIVED) return ZOP_RETRY;
+  if (code == ZOPIO_OK) return answer(ZOP_OK);
+  return answer(code == ZOPIO_ERROR_DEALLOCATED ? ZOP_CLOSED : ZOP_FAILURE);
+}
+
+}  // namespace
+
+// A client's transport can only be polled. Each pause is an eighth of the time waited so far: a
+// quick reply is seen quickly, and a slow one costs few system calls.
+ZOP_RC zop_wait_for_reply(ZOP_HANDLE handle, i64 milliseconds) {
+  const i64 start = platform::monotonic_ns();
+  const i64 end = start + milliseconds * kNanosecondsPerMs;
+  for (;;) {
+    const ZOP_RC rc = ZopListenU(handle);
+    if (rc != ZOP_RETRY) return rc;
+    const i64 now = platform::monotonic_ns();
+    if (now >= end) return ZOP_TIMEOUT;
+    const i64 pause = std::clamp((now - start) / 8, kShortestPauseNs, kLongestPauseNs);
+    platform::sleep_us((std::min(pause, end - now) + 999) / 1000);
+  }
+}
+
+ZOP_RC ZopListenU(ZOP_HANDLE connection) {
+  return look_for_input(connection, u"ZopListen", [&] { return ox_zoplisten(connection); });
+}
+
+ZOP_RC ZopWaitForRequestU(ZOP_HANDLE connection, int32_t wait_seconds) {
+  return look_for_input(connection, u"ZopWaitForRequest",
+                        [&] { return ox_zopwaitreq(connection, wait_seconds); });
+}
+
+ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* function,
+                            const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
+                            ZOP_TABLE* tables, VEM_UC** exception, uint32_t milliseconds) {
+  const ApiEntry entry(connection, u"ZopCallReceiveTimed", kRefuseBroken, kNormalAfterReceive);
+  if (entry.refusal) return entry.answer(entry.refusal);
+  // Later a wrong array would leave the reply unread.
+  if (const ZOP_RC rc = zop_check_param_array(exporting, connection, function)) {
+    return entry.answer(rc);
+  }
+  if (const ZOP_RC rc = ZopCallU(connection, function, importing, tables)) return entry.answer(rc);
+
+  const ZOP_RC rc = zop_wait_for_reply(connection, milliseconds);
+  if (rc == ZOP_OK) return entry.answer(ZopReceiveU(connection, exporting, tables, exception));
+  zop_close_after_failure(entry.ref);
+  if (rc == ZOP_TIMEOUT) {
+    zop_set_message(u"Timeout occured");
+    if (entry.traced) zop_trace_printf(u" Timeout occured. COnnection closed.");
+  }
+  return entry.answer(rc);
+}

@@ -1,0 +1,147 @@
+#include "api/server_arguments.h"
+
+#include <optional>
+
+#include "core/thread_block.h"
+#include "text/character_classes.h"
+
+namespace {
+
+constexpr std::size_t kLongestIdOrHost = 100;
+constexpr std::size_t kMostForGateway = 18;
+
+// Without a value: the option was not written. Null: it was, as the last argument and alone.
+using Option = std::optional<const VEM_UC*>;
+
+struct RegistrationOptions {
+  Option program_id, gateway_host, gateway_service;
+  Option own_name, quality, library;
+  bool trace = false;
+
+  Option* of_letter(VEM_UC letter) {
+    // clang-format off
+    switch (letter) {
+      case u'a': return &program_id;
+      case u'g': return &gateway_host;
+      case u'x': return &gateway_service;
+      case u'S': return &own_name;
+      case u'Q': return &quality;
+      case u'L': return &library;
+      default:   return nullptr;
+    }
+    // clang-format on
+  }
+  bool is_secure() const { return own_name || quality || library; }
+  bool any() const { return program_id || gateway_host || gateway_service || trace || is_secure(); }
+};
+
+bool has_text(const Option& option) { return option.value_or(nullptr) != nullptr; }
+TextView text_of_option(const Option& option) { return text_or_empty(option.value_or(nullptr)); }
+RegistrationOptions read_options(Arguments arguments) {
+  RegistrationOptions options;
+  for (std::size_t index = 0; index < arguments.size(); ++index) {
+    if (arguments[index][0] != u'-') continue;
+    const VEM_UC letter = arguments[index][1];
+    options.trace |= letter == u't';
+    if (Option* option = options.of_letter(letter)) *option = take_option_value(arguments, &index);
+  }
+  return options;
+}
+
+const VEM_UC* first_missing(const RegistrationOptions& options) {
+  if (options.own_name && !has_text(options.own_name)) return u"-S<QAP own name>";
+  if (options.quality && !has_text(options.quality)) return u"-Q<QAP quality of protection>";
+  if (options.is_secure() && !has_text(options.library)) return u"-L<QAP library>";
+  if (!has_text(options.program_id)) return u"-a<Program ID>";
+  if (!has_text(options.gateway_host)) return u"-g<Gateway host name>";
+  if (!has_text(options.gateway_service)) return u"-x<Gateway service>";
+  return nullptr;
+}
+
+void fill(ZopRegistration& record, const RegistrationOptions& options) {
+  set_text(record.program_id, text_of_option(options.program_id).substr(0, kLongestIdOrHost));
+  set_text(record.gateway_host, text_of_option(options.gateway_host).substr(0, kLongestIdOrHost));
+  set_text(record.gateway_service, text_of_option(options.gateway_service));
+  record.trace = options.trace ? u'X' : u' ';
+  record.qap_mode = options.is_secure();
+  record.qap_qop = has_text(options.quality) ? digit_value(**options.quality) : 0;
+  set_text(record.qap_myname, text_of_option(options.own_name));
+  set_text(record.qap_lib, text_of_option(options.library));
+}
+
+}  // namespace
+
+Arguments arguments_of(const VEM_UC* const* argv) {
+  std::size_t count = 0;
+  while (argv != nullptr && argv[count] != nullptr) ++count;
+  return {argv, count};
+}
+
+AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* registration) {
+  const Arguments arguments = arguments_of(argv);
+  const RegistrationOptions options = read_options(arguments);
+  if (!options.any() && arguments.size() > 1) return kStartedByGateway;
+  if (const VEM_UC* missing = first_missing(options)) {
+    zop_set_message(u"Missing %s", missing);
+    return kOptionMissing;
+  }
+  fill(*registration, options);
+  return kToRegister;
+}
+
+const VEM_UC* take_option_value(Arguments arguments, std::size_t* index) {
+  const VEM_UC* const rest = arguments[*index] + 2;
+  if (*rest != 0) return rest;
+  return *index + 1 < arguments.size() ? arguments[++*index] : nullptr;
+}
+
+void turn_service_into_port(VEM_UC* service) {
+  constexpr TextView kName = u"vemgw";
+  if (!TextView(service).starts_with(kName)) return;
+  const TextView rest = service + kName.size();
+  if (rest.size() < 2 || !isdigitU16(rest[0]) || !isdigitU16(rest[1])) return;
+  const bool is_secure = rest.substr(2) == u"s";
+  if (rest.size() > 2 && !is_secure) return;
+  const VEM_UC port[] = {is_secure ? u'4' : u'3', is_secure ? u'8' : u'3', rest[0], rest[1], 0};
+  std::ranges::copy(port, service);
+}
+
+OwnArguments OwnArguments::for_gateway(Arguments arguments) {
+  constexpr TextView kKeyword = u"GWSERV=";
+  OwnArguments own;
+  own.texts_.emplace_back(arguments.front());
+  for (const VEM_UC* argument : arguments.subspan(1)) {
+    if (own.texts_.size() > kMostForGateway) break;
+    if (argument[0] == u'-') continue;
+    std::u16string& text = own.texts_.emplace_back(argument);
+    turn_service_into_port(text.data() + (text.starts_with(kKeyword) ? kKeyword.size() : 0));
+  }
+  return own;
+}
+
+OwnArguments OwnArguments::of_command_line(TextView line) {
+  OwnArguments own;
+  own.texts_.emplace_back(u"Dummy");
+  bool in_quotes = false;
+  bool in_piece = false;
+  for (std::size_t at = 0; at < line.size(); ++at) {
+    const VEM_UC unit = line[at];
+    if (unit == u'"') {
+      in_quotes = !in_quotes && line.find(u'"', at + 1) != TextView::npos;
+    } else if (unit == u'\t' || (unit == u' ' && !in_quotes)) {
+      in_piece = false;
+    } else {
+      if (!in_piece) own.texts_.emplace_back();
+      in_piece = true;
+      own.texts_.back() += unit;
+    }
+  }
+  return own;
+}
+
+VEM_UC** OwnArguments::argv() {
+  vector_.clear();
+  for (std::u16string& text : texts_) vector_.push_back(text.data());
+  vector_.push_back(nullptr);
+  return vector_.data();
+}

@@ -1,0 +1,43 @@
+// server_arguments.h
+// What a server's command line says. Nothing here writes into an argument.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/open_records.h"
+#include "core/text_fields.h"
+
+using Arguments = std::span<const VEM_UC* const>;
+Arguments arguments_of(const VEM_UC* const* argv);  // up to its null; the vector may be missing
+
+enum AcceptKind : i32 {
+  kStartedByGateway = 0,  // there are arguments, but none for a registration
+  kToRegister = 1,
+  kOptionMissing = 2,  // the thread's message says which
+};
+// Fills the zeroed record from -a, -g, -x, -t, -S, -Q and -L.
+AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* registration);
+
+// The value of the option at *index: the rest of that argument, or else the next one, to which
+// *index then moves. Null when there is none.
+const VEM_UC* take_option_value(Arguments arguments, std::size_t* index);
+
+// "vemgwNN" becomes "33NN", and "vemgwNNs" "48NN"; any other text stays. It never grows.
+void turn_service_into_port(VEM_UC* service);
+
+// Arguments of the library's own, and the vector over them. All three may throw std::bad_alloc.
+class OwnArguments {
+ public:
+  // The program's name, and the first 18 that are no options, with their services as ports.
+  static OwnArguments for_gateway(Arguments arguments);
+  // "Dummy", and the pieces between blanks and tabs. A pair of double quotes keeps blanks.
+  static OwnArguments of_command_line(TextView line);
+
+  VEM_UC** argv();  // good as long as this object
+
+ private:
+  std::vector<std::u16string> texts_;
+  std::vector<VEM_UC*> vector_;
+};

@@ -1,0 +1,101 @@
+#include "call/api_entry.h"
+
+#include <array>
+
+#include "core/connection_lifecycle.h"
+#include "core/thread_block.h"
+#include "text/formatted_text.h"
+#include "zop/errors.h"
+
+namespace {
+
+bool is_owner(const ZopThreadGlobals* thread, ZOP_HANDLE handle, const ZopCntl* connection) {
+  const bool is_known = thread && connection && connection->owner == thread->thread;
+  return is_known || zop_owner_check(handle);
+}
+
+// In bytes; 0 where the program chooses it.
+constexpr auto kLengthOfType = [] {
+  std::array<u8, ZOPTYPE_INT1 + 1> lengths = {};
+  lengths[ZOPTYPE_DATE] = 8 * sizeof(VEM_UC);
+  lengths[ZOPTYPE_TIME] = 6 * sizeof(VEM_UC);
+  lengths[ZOPTYPE_FLOAT] = sizeof(double);
+  lengths[ZOPTYPE_INT] = sizeof(i32);
+  lengths[ZOPTYPE_INT2] = sizeof(i16);
+  lengths[ZOPTYPE_INT1] = sizeof(u8);
+  return lengths;
+}();
+
+[[gnu::cold]] void report_length(ZOP_HANDLE handle, const VEM_UC* function, u32 index,
+                                 const ZOP_PARAMETER& parameter, u32 expected) {
+  VEM_UC text[1024];
+  snprintfTruncU16(text, std::size(text),
+                   u"Invalid Parameter%s%s detected\n"
+                   u" parameter[%d].name = %.*s\n"
+                   u" parameter[%d].type = %d\n"
+                   u" parameter[%d].leng = %d expected %d\n"
+                   u"-> -------------------- <-\n\n",
+                   function ? u" in function " : u"", function ? function : u"", index,
+                   parameter.nlen, parameter.name, index, parameter.type, index, parameter.leng,
+                   expected);
+  if (zop_is_trace_on(handle)) return zop_trace_puts(text);
+  zop_error_file_printf(handle, text);
+}
+
+}  // namespace
+
+ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlags flags,
+                            bool* traced, ZopCntl** connection) {
+  // A thread is known before it looks at a block: an unloading then frees none.
+  const ZopThreadGlobals* const thread = zop_get_globals();
+  *connection = nullptr;
+  *traced = zop_is_trace_on(handle);
+  if (zop_settings.safe_mode && ZopHealthCheckU(nullptr) != 0) [[unlikely]] {
+    zop_error_printf(handle, u"ZopHealthCheck failed. Some memory areas are no more valid\n");
+    return ZOP_MEMORY_INSUFFICIENT;
+  }
+  if (*traced && (flags & kTraceNameOnly) != 0) {
+    zop_trace_printf(u"\n>>> %s ...\n", api_name);
+  } else if (*traced) {
+    zop_trace_printf(u"\n>>> %s [%u] ...\n", api_name, handle);
+  }
+  if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
+
+  ZopCntl* const found = zop_get_cntl(handle);
+  if (!is_owner(thread, handle, found)) return ZOP_NOT_OWNER;
+  if (found == nullptr) return ZOP_INVALID_HANDLE;
+  if ((flags & kRefuseBroken) != 0 && zop_has_ended(*found)) return ZOP_CLOSED;
+  *connection = found;
+  return ZOP_OK;
+}
+
+ZOP_RC zop_check_param_array(const ZOP_PARAMETER* parameters, ZOP_HANDLE handle,
+                             const VEM_UC* function) {
+  if (parameters == nullptr) return ZOP_OK;
+  for (const ZOP_PARAMETER* entry = parameters; entry->name != nullptr; ++entry) {
+    const u32 expected = entry->type < kLengthOfType.size() ? kLengthOfType[entry->type] : 0;
+    if (expected != 0 && entry->leng != expected) [[unlikely]] {
+      report_length(handle, function, static_cast<u32>(entry - parameters), *entry, expected);
+      return ZOP_INVALID_PARAMETER;
+    }
+  }
+  return ZOP_OK;
+}
+
+ZOP_RC zop_map_receive_rc(IoCode code) {
+  // clang-format off
+  switch (code) {
+    case ZOPIO_OK:                return ZOP_OK;
+    case ZOPIO_ERROR_NOMEM:       return ZOP_MEMORY_INSUFFICIENT;
+    case ZOPIO_ERROR_NOHANDLE:    return ZOP_INVALID_HANDLE;
+    case ZOPIO_ERROR_DEALLOCATED: return ZOP_CLOSED;
+    case ZOPIO_ERROR_CONVERSION:
+    case ZOPIO_ERROR_REPLACEMENT: return ZOP_CONVERSION;
+    default:                      return ZOP_FAILURE;
+  }
+  // clang-format on
+}
+
+void zop_close_after_failure(ConnectionRef connection, u32 line) {
+  if (connection.get() != nullptr) ox_zopclose(connection.handle, u"oxzop", line);
+}

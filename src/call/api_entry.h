@@ -1,0 +1,68 @@
+// api_entry.h
+// What the exported functions that take a connection begin and end with.
+//
+//   const ApiEntry entry(handle, u"ZopCancel");
+//   if (entry.refusal) return entry.answer(entry.refusal);
+//   return entry.answer(work(*entry.connection));
+#pragma once
+
+#include <source_location>
+
+#include "core/call_trace.h"
+#include "core/connection_table.h"
+
+enum EntryFlags : u32 {
+  kAcceptBroken = 0,
+  kRefuseBroken = 1,   // a connection that is broken or closed gives ZOP_CLOSED
+  kTraceNameOnly = 2,  // the entry is traced without its handle
+};
+
+// Whether the calling thread may work on the connection: ZOP_OK, ZOP_NOT_INITIALIZED,
+// ZOP_NOT_OWNER, ZOP_CLOSED, ZOP_INVALID_HANDLE, or in safe mode ZOP_MEMORY_INSUFFICIENT. It traces
+// the entry, and the caller the result. *connection is null after a refusal.
+ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlags flags,
+                            bool* traced, ZopCntl** connection);
+
+inline bool zop_has_ended(const ZopCntl& connection) {
+  return connection.state.broken || connection.state.closed;
+}
+
+// Results that do not go into the error file.
+inline constexpr u32 kNormalAfterReceive[] = {ZOP_CALL, ZOP_EXCEPTION, ZOP_CLOSED, 0};
+inline constexpr u32 kNormalAfterWaiting[] = {ZOP_SYSTEM_CALLED, ZOP_CLOSED, 0};
+
+class ApiEntry {
+ public:
+  ApiEntry(ZOP_HANDLE connection_handle, const VEM_UC* api_name, EntryFlags flags = kAcceptBroken,
+           const u32* normal_codes = nullptr)
+      : handle(connection_handle), name(api_name), normal_codes_(normal_codes) {
+    refusal = zop_api_check_handle(handle, name, flags, &traced, &connection);
+    if (connection != nullptr) ref = ConnectionRef::of(*connection);
+  }
+
+  ZOP_RC answer(ZOP_RC code) const {
+    return zop_trace_return(handle, name, code, normal_codes_, traced);
+  }
+
+  const ZOP_HANDLE handle;
+  const VEM_UC* const name;
+  ZOP_RC refusal;
+  bool traced;
+  ZopCntl* connection;  // good until something has been read or written; then ask ref
+  ConnectionRef ref = {};
+
+ private:
+  const u32* const normal_codes_;
+};
+
+// ZOP_INVALID_PARAMETER, with the reason in the trace or else the error file, when an entry's
+// length is not the one that its type has. The array and the function's name may be null.
+ZOP_RC zop_check_param_array(const ZOP_PARAMETER* parameters, ZOP_HANDLE handle,
+                             const VEM_UC* function);
+
+// What a failed write means to the program.
+ZOP_RC zop_map_receive_rc(IoCode code);
+
+// Closes a connection whose message cannot be finished, unless the failure has freed it.
+void zop_close_after_failure(ConnectionRef connection,
+                             u32 line = std::source_location::current().line());

@@ -1,0 +1,176 @@
+#include "call/call_names.h"
+
+#include <utility>
+
+#include "call/api_entry.h"
+#include "call/authority_check.h"
+#include "call/call_hooks.h"
+#include "call/table_deltas.h"
+#include "core/connection_errors.h"
+#include "core/connection_memory.h"
+#include "core/receive_loop.h"
+#include "core/thread_block.h"
+
+namespace {
+
+// ---- Reading a head -----------------------------------------------------------------------------
+
+// *sign_on gets the LogonField bits of what has come.
+GetCode read_with_sign_on(ZOP_HANDLE handle, ZopRecvDesc& head, u32* sign_on) {
+  ZopLogonData logon = {};
+  head.logon_callback = zop_read_logon_data;
+  head.logon = &logon;
+  const GetCode code = ox_zopget(handle, kPhaseCallHead, &head);
+  head.logon = nullptr;
+  *sign_on = logon.received;
+  zop_wipe(&logon, sizeof logon);
+  return code;
+}
+
+// After a failure the connection may have been freed.
+GetCode read_head(ZopCntl& connection) {
+  IncomingCall& call = connection.incoming;
+  VEM_UC name[std::size(IncomingCall{}.name)];
+  ZopRecvDesc head;
+  head.function_name = name;
+  u32 sign_on = 0;
+  const GetCode code = connection.logon_handler != nullptr
+                           ? read_with_sign_on(connection.handle, head, &sign_on)
+                           : ox_zopget(connection.handle, kPhaseCallHead, &head);
+  if (code != ZOPGET_OK) return code;
+  const TextView text = text_within(name, std::min<std::size_t>(head.name_length, std::size(name)));
+  call.name_length = static_cast<u32>(text.copy(call.name, text.size()));
+  call.sign_on = sign_on;
+  delta_call_arrived(connection.handle);
+  call.allowed_length = IncomingCall::kNotAllowed;
+  return ZOPGET_OK;
+}
+
+// Who calls, as the head has told the connection. A recorded call has no sign-on of its own: its
+// connection knows that of the call which brought it.
+ZopLogonData caller_of(const ZopCntl& connection) {
+  const u32 known = connection.type == kTypePlayback ? ~0u : connection.incoming.sign_on;
+  const LogonData& told = connection.logon;
+  ZopLogonData caller = {};
+  if (known & kLogonClient) std::copy_n(told.client, std::size(caller.client), caller.client);
+  if (known & kLogonLanguage) caller.language[0] = told.language[0];
+  if (known & kLogonUser) std::copy_n(told.user, std::size(caller.user), caller.user);
+  if (known & kLogonTransaction) {
+    std::copy_n(told.transaction, std::size(caller.transaction), caller.transaction);
+  }
+  return caller;
+}
+
+// A name that is cut may be that of another function, so the handler sees each form that is used.
+bool is_allowed(ZopCntl& connection, TextView name) {
+  if (connection.logon_handler == nullptr) return true;
+  if (connection.incoming.allowed_length == name.size()) return true;
+  const ConnectionRef ref = ConnectionRef::of(connection);
+  const ZopLogonData caller = caller_of(connection);
+  const u32 bytes = static_cast<u32>(name.size() * sizeof(VEM_UC));
+  if (zop_external_auth_check(ref.handle, &caller, name.data(), bytes) != 0) return false;
+  if (ref.get() == nullptr) return false;  // the handler has closed it
+  connection.incoming.allowed_length = static_cast<u32>(name.size());
+  return true;
+}
+
+ZOP_RC code_of_failure(GetCode code) {
+  const ZopThreadGlobals* const thread = zop_get_globals();
+  const IoCode io_error = thread != nullptr ? thread->last.io_error : ZOPIO_OK;
+  const bool has_gone = io_error == ZOPIO_ERROR_CANCELLED || io_error == ZOPIO_ERROR_DEALLOCATED;
+  return code == ZOPGET_READ_ERROR && has_gone ? ZOP_CLOSED : ZOP_FAILURE;
+}
+
+// ---- The exported functions ---------------------------------------------------------------------
+
+enum class Serving { kUntilTheProgramsCall, kOneCall };
+
+ZOP_RC wait_for_call(const ZopCntl& connection, Serving serving) {
+  if (connection.incoming.put_back) return ZOP_OK;
+  const ConnectionRef ref = ConnectionRef::of(connection);
+  for (;;) {
+    const ZOP_RC rc = zop_offer_call(ref.handle);
+    if (rc != ZOP_OK) return rc == ZOP_NOT_FOUND ? ZOP_OK : rc;
+    if (serving == Serving::kOneCall) return ZOP_SYSTEM_CALLED;
+    if (ref.get() == nullptr) return ZOP_CLOSED;
+  }
+}
+
+ZOP_RC get_name(const VEM_UC* api_name, ZOP_HANDLE handle, VEM_UC* name, u32 units, Serving serving,
+                EntryFlags flags = kAcceptBroken) {
+  const ApiEntry entry(handle, api_name, flags, kNormalAfterWaiting);
+  if (entry.refusal) return entry.answer(entry.refusal);
+  if (name == nullptr || units == 0) return entry.answer(ZOP_INVALID_PARAMETER);
+  ZOP_RC rc = wait_for_call(*entry.connection, serving);
+  if (rc == ZOP_OK) rc = zop_get_long_name(handle, name, units);
+  if (rc == ZOP_OK && entry.traced) zop_trc_get_name(handle, name);
+  return entry.answer(rc);
+}
+
+}  // namespace
+
+GetCode zop_get_name_body(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
+  ZopCntl* const connection = zop_get_cntl(handle);
+  if (connection == nullptr) {
+    zop_report_bad_handle(handle);
+    return ZOPGET_NO_HANDLE;
+  }
+  const ConnectionRef ref = ConnectionRef::of(*connection);
+  IncomingCall& call = connection->incoming;
+  if (!std::exchange(call.put_back, false)) {
+    if (const GetCode failure = read_head(*connection)) {
+      zop_close_after_failure(ref);
+      return failure;
+    }
+  }
+  const TextView text = without_trailing_blanks({call.name, std::min(call.name_length, units - 1)});
+  if (!is_allowed(*connection, text)) return ZOPGET_FAILED;
+  name[text.copy(name, text.size())] = 0;
+  return ZOPGET_OK;
+}
+
+ZOP_RC ox_ZopGetName(ZOP_HANDLE handle, VEM_UC name[ZOP_NAME_UNITS]) {
+  const GetCode code = zop_get_name_body(handle, name, ZOP_NAME_UNITS);
+  if (code == ZOPGET_OK) return ZOP_OK;
+  if (code < ZOPGET_CONVERSION || code > ZOPGET_INVALID_PROTOCOL) return code_of_failure(code);
+  ZOP_TRACE(handle, u"   ERROR: %s [%u]\n", u"ox_ZopGetName", handle);
+  if (code == ZOPGET_INVALID_PROTOCOL) {
+    ZOP_TRACE(handle, u"   Invalid protocol version detected\n");
+    return ZOP_INVALID_PROTOCOL;
+  }
+  ZOP_TRACE(handle, u"   Conversion error occured. ZOPGET_ERRORCODE: %d\n", code);
+  return ZOP_CONVERSION;
+}
+
+ZOP_RC zop_get_long_name(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
+  const GetCode code = zop_get_name_body(handle, name, units);
+  return code == ZOPGET_OK ? ZOP_OK : code_of_failure(code);
+}
+
+ZOP_RC zop_offer_call(ZOP_HANDLE handle) {
+  VEM_UC name[ZOP_NAME_UNITS];
+  if (const ZOP_RC rc = ox_ZopGetName(handle, name)) return rc;
+  zop_put_name_back(handle);
+  if (zop_call_hooks.dispatch_internal == nullptr) return ZOP_NOT_FOUND;
+  const ZOP_RC rc = zop_call_hooks.dispatch_internal(handle);
+  if (rc == ZOP_NOT_FOUND) zop_put_name_back(handle);
+  return rc;
+}
+
+ZOP_RC ZopGetNameU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]) {
+  return get_name(u"ZopGetName", connection, name, ZOP_NAME_UNITS, Serving::kUntilTheProgramsCall);
+}
+
+ZOP_RC ZopGetNameExU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]) {
+  return get_name(u"ZopGetNameEx", connection, name, ZOP_NAME_UNITS, Serving::kOneCall);
+}
+
+ZOP_RC ZopGetLongNameU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units) {
+  return get_name(u"ZopGetLongName", connection, name, name_units, Serving::kUntilTheProgramsCall,
+                  kTraceNameOnly);
+}
+
+ZOP_RC ZopGetLongNameExU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units) {
+  return get_name(u"ZopGetLongNameEx", connection, name, name_units, Serving::kOneCall,
+                  kTraceNameOnly);
+}

@@ -1,0 +1,208 @@
+#include "call/connect_data_reader.h"
+
+#include "call/sign_on_reader.h"
+#include "call/test_partners.h"
+#include "call/travelling_ids.h"
+#include "tables/tagged_storage.h"
+
+namespace {
+
+using ConnectData = ReaderTest;
+using ConnectDataOf = AnyPartnerTest;
+INSTANTIATE_TEST_SUITE_P(Partners, ConnectDataOf, kAllPartners, testing::PrintToStringParamName());
+
+Bytes unicode_header(u8 char_size) {
+  return container(kIdUnicodeHeader, {4, 1, 0, 3, 0, 1, char_size, 0, 0, 0, '?'});
+}
+
+TextView text_in(const OwnedText& text) { return {text.data, text.length}; }
+
+GetCode read_head(ScriptedTransport& transport, ZOP_HANDLE handle, ZopRecvDesc& descriptor,
+                  const Bytes& containers) {
+  transport.serve(containers, 7);
+  return ox_zopget(handle, kPhaseCallHead, &descriptor);
+}
+
+TEST_P(ConnectDataOf, GoIntoTheConnection) {
+  const Partner& p = partner;
+  const auto text = [&](u16 id, TextView units) { return container(id, p.text(units)); };
+  set_text(connection().partner.host, u"");
+  ASSERT_EQ(
+      receive(p.header() + text(kIdDestination, u"ORDERS  ") + text(kIdAddress, u"10.0.0.1") +
+              text(kIdHost, u"my_host_ABC_07 x") + text(kIdCallingUser, u"A_VERY_LONG_USER") +
+              text(kIdSystemKind, u"2") + text(kIdRelease, u"46C") + text(kIdEnqueueKey, u"KEY") +
+              text(kIdProgramName, u"prog") + text(kIdFrontEndCodePage, u"1160") +
+              text(kIdIssuedTicket, u"a whole ticket") + container(kIdPasswordState, p.number(2)) +
+              container(kIdPasswordState, p.number(1)) +
+              container(kIdExtendedClientId, Bytes(300, 5)) +
+              container(kIdCodePageList, {1, 2, 3}) + container(kIdObjectList, Bytes(32)) +
+              container(kIdObjectList, Bytes(17)) + container(kIdDeltaOff, {1}) +
+              container(kIdExecutionTime, p.real(1.5)) + container(kIdExecutionTimeInteger, {1}) +
+              container(kIdXmlOptions, {4}) + container(kIdPartnerFlag, {1}) +
+              container(kIdIdleTimeout, Bytes(4))),
+      RCV_OK);
+  const ZopCntl& c = connection();
+  EXPECT_EQ(text_of(c.partner.name), u"ORDERS");
+  EXPECT_EQ(text_of(c.statistics.partner_ip), u"10.0.0.1");
+  EXPECT_EQ(text_of(c.partner.host), u"my_host");
+  EXPECT_EQ(text_of(c.partner.system_id), u"ABC");
+  EXPECT_EQ(c.partner.system_number, 7);
+  EXPECT_EQ(text_of(c.statistics.caller), u"A_VERY_LONG_");
+  EXPECT_EQ(c.partner.kind[0], u'2');
+  EXPECT_EQ(text_of(c.partner.release), u"46C ");
+  EXPECT_EQ(text_of(c.enqueue_key), u"KEY");
+  EXPECT_EQ(text_of(c.statistics.remote_program_id), u"prog");
+  EXPECT_EQ(c.partner.front_end_code_page, code_page_of(u"1160"));
+  EXPECT_EQ(text_in(c.logon.ticket), u"a whole ticket");
+  EXPECT_EQ(c.logon.password_state, 2);
+  EXPECT_TRUE(c.client_id.received_extended && c.client_id.bytes.length == 256);
+  EXPECT_TRUE(c.partner.code_page_list_complete && c.partner.code_page_list.length == 3);
+  EXPECT_EQ(c.object_ids.length, 32u);
+  EXPECT_TRUE(c.delta.off && c.xml_options == 4 && c.partner.flag == 1);
+  EXPECT_EQ(c.statistics.rexe_time, 1.5);
+}
+
+TEST_P(ConnectDataOf, ASignOnFillsTheRecordOfTheLogonCheck) {
+  connect(kRoleServer);
+  const Partner& p = partner;
+  const auto text = [&](u16 id, TextView units) { return container(id, p.text(units)); };
+  ZopLogonData logon = {};
+  VEM_UC name[6];
+  ZopRecvDesc descriptor;
+  descriptor.function_name = name;
+  descriptor.logon = &logon;
+  descriptor.logon_callback = zop_read_logon_data;
+  const Bytes function = text(kIdFunctionName, u"ADD");
+  ASSERT_EQ(
+      read_head(*transport, handle, descriptor,
+                p.header() + text(kIdUser, u"MAXIMILIAN") + text(kIdClient, u"001") +
+                    text(kIdLanguage, u"E") + text(kIdAliasUser, u"alias") +
+                    text(kIdCallerTransaction, std::u16string(5000, u'T')) +
+                    text(kIdCertificate, u"certificate") + container(kIdLogonNumber1, p.number(7)) +
+                    container(kIdSignOnMode2) + function),
+      ZOPGET_OK);
+  EXPECT_EQ(TextView(name, descriptor.name_length), u"ADD");
+  EXPECT_EQ(TextView(logon.user, 12), u"MAXIMILIAN  ");
+  EXPECT_EQ(TextView(logon.client_copy, 3), u"001");
+  EXPECT_EQ(TextView(logon.transaction, 20), std::u16string(20, u'T'));
+  EXPECT_EQ(logon.raw_transaction.length, 40u);
+  EXPECT_EQ(logon.number1, 7);
+  EXPECT_EQ(logon.received, kLogonUser | kLogonClient | kLogonLanguage | kLogonTransaction |
+                                kLogonCertificate | kLogonNumber1);
+  EXPECT_EQ(text_of(connection().logon.user), u"MAXIMILIAN  ");
+  EXPECT_EQ(text_in(connection().logon.certificate), u"certificate");
+  EXPECT_TRUE(descriptor.sign_on_mode2 && !descriptor.sign_on_mode3);
+
+  for (const Bytes& credentials :
+       {container(kIdLogonNumber2, p.number(8)),
+        container(kIdScrambledPassword, scrambled_by(p, p.text(u"secret and more")))}) {
+    logon.received = kLogonNumber1;
+    ASSERT_EQ(read_head(*transport, handle, descriptor, credentials + function), ZOPGET_OK);
+    EXPECT_TRUE(logon.received & kLogonCredentials);
+  }
+  EXPECT_EQ(TextView(logon.password, 8), u"secret a");
+}
+
+TEST_F(ConnectData, WithoutALogonCheckOnlyTheTextsAreKept) {
+  connect(kRoleServer);
+  LogonData& logon = connection().logon;
+  set_text(logon.user, u"BEFORE");
+  ZopRecvDesc descriptor;
+  ASSERT_EQ(read_head(*transport, handle, descriptor,
+                      container(kIdUser) + container(kIdCallerProgram, bytes_of(u"P")) +
+                          container(kIdPassword, bytes_of(u"secret")) +
+                          container(kIdClient, bytes_of(u"0012")) + container(kIdFunctionName)),
+            ZOPGET_OK);
+  EXPECT_EQ(text_of(logon.user), u"");
+  EXPECT_EQ(text_of(logon.client), u"001");
+  EXPECT_EQ(text_of(logon.password), u"");
+}
+
+TEST_F(ConnectData, ParametersCannotComeBeforeTheFunctionsName) {
+  for (const u16 id : {kIdRequestedParameter, kIdMethodName, kIdObject, kIdParametersBegin}) {
+    connect(kRoleServer);
+    ZopRecvDesc descriptor;
+    EXPECT_EQ(read_head(*transport, handle, descriptor, container(id, Bytes(16))),
+              ZOPGET_WRONG_PHASE);
+  }
+}
+
+TEST_F(ConnectData, HeadersThatCannotBeSpokenAreRefused) {
+  for (const Bytes& header : {container(kIdProtocolHeader, {4, 1, 1, 5, 4, 1, 0, 3}),
+                              container(kIdProtocolHeader, {1, 1, 1, 2, 4, 1, 0, 3}),
+                              container(kIdProtocolHeader, {1, 9, 9, 99}),
+                              container(kIdProtocolHeader), unicode_header(0), unicode_header(3)}) {
+    connect();
+    connection().traced = true;
+    EXPECT_EQ(receive(header), RCV_SYSTEM_FAILURE);
+    EXPECT_EQ(last_error().get_error, ZOPGET_INVALID_PROTOCOL);
+  }
+}
+
+TEST_F(ConnectData, AnAsteriskTakesThePartnersCodePage) {
+  connection().own_code_page = code_page_of(u"*   ");
+  ASSERT_EQ(receive(kLatin.header()), RCV_OK);
+  EXPECT_EQ(connection().own_code_page, code_page_of(u"1100"));
+  EXPECT_FALSE(connection().format.needs_conversion);
+}
+
+TEST_F(ConnectData, AClientChangesItsCodePageWhenTheMessageHasEnded) {
+  const PartnerFormat& format = connection().format;
+  ASSERT_EQ(receive(kLatin.header()), RCV_OK);
+  connection().state.message_started = true;
+  ASSERT_EQ(receive_unended(kUtf8.header() + container(kIdInterrupt)), RCV_INTERRUPTED);
+  EXPECT_EQ(format.code_page, code_page_of(u"1100"));
+  EXPECT_TRUE(format.tunnels_unicode && !connection().state.message_started);
+  ASSERT_EQ(receive({}), RCV_OK);
+  EXPECT_EQ(format.code_page, code_page_of(u"4110"));
+}
+
+TEST_F(ConnectData, AUnicodeHeaderHoldsFromTheNextMessageOn) {
+  connect(kRoleServer);
+  VEM_UC text[] = u"??";
+  want(u"T", ZOPTYPE_CHAR, text, 4);
+  ASSERT_EQ(receive(kLatin.header() + unicode_header(2) + kLatin.parameter(u"T", {'a'})), RCV_OK);
+  EXPECT_EQ(TextView(text), u"a ");
+  EXPECT_EQ(connection().conversion.replacement, u32{'?'});
+  EXPECT_FALSE(connection().format.needs_conversion);
+  ASSERT_EQ(receive(kUnicode.parameter(u"T", bytes_of(u"€"))), RCV_OK);
+  EXPECT_EQ(TextView(text), u"€ ");
+}
+
+TEST_F(ConnectData, AnotherUuidIsAnotherConversation) {
+  const Bytes first = container(kIdUuid, Bytes(16, 1)), other = container(kIdUuid, Bytes(16, 2));
+  ASSERT_EQ(receive(first + first), RCV_OK);
+  zop_settings.no_uuid_check = 2;
+  EXPECT_EQ(receive(other), RCV_OK);
+  EXPECT_FALSE(contains(error_file(), "Mismatch"));
+  zop_settings.no_uuid_check = 1;
+  EXPECT_EQ(receive(other), RCV_OK);
+  EXPECT_TRUE(contains(error_file(), "Mismatch between zop uuid's detected:"));
+  zop_settings.no_uuid_check = 0;
+  EXPECT_EQ(receive(other), RCV_SYSTEM_FAILURE);
+}
+
+TEST_F(ConnectData, ClaimedLengthsTakeNoMemory) {
+  for (const u16 id : {kIdIssuedTicket, kIdCodePageList, kIdObjectList, kIdStructureDescription}) {
+    connect();
+    EXPECT_EQ(receive_unended(claim(id, 0xFFFFFFF0)), RCV_CLOSED);
+  }
+  u32 highest;
+  rstg_stat(nullptr, nullptr, nullptr, &highest);
+  EXPECT_LT(highest, 1u << 20);
+}
+
+TEST_F(ConnectData, TheProgramsIdsGoOut) {
+  ASSERT_EQ(zop_set_trans_id(handle, u"KEY", 3), ZOPGET_OK);
+  ASSERT_EQ(zop_set_client_id_ex(handle, "id", 2), ZOPGET_OK);
+  connection().client_id.to_send = true;
+  ASSERT_EQ(zopext_connect(handle), ZOPIO_OK);
+  EXPECT_TRUE(connection().client_id.due_at_the_end);
+  ASSERT_EQ(zopext_ThConnect(handle), ZOPIO_OK);
+  ASSERT_EQ(zopext_ThConnect(handle), ZOPIO_OK);
+  ox_zopflush(handle);
+  EXPECT_EQ(transport->written(), container(kIdEnqueueKey, bytes_of(u"KEY")) +
+                                      container(kIdExtendedClientId, bytes_of("id")));
+}
+
+}  // namespace

@@ -1,0 +1,96 @@
+// What a program does to a connection between its calls (zop/client.h, ZopAbortU of zop/server.h).
+
+#include <cstring>
+
+#include "call/api_entry.h"
+#include "call/error_reports.h"
+#include "call/table_deltas.h"
+#include "core/connection_ending.h"
+#include "core/connection_lifecycle.h"
+#include "core/connection_memory.h"
+#include "zop/client.h"
+#include "zop/server.h"
+
+namespace {
+
+constexpr VEM_UC kModule[] = u"oxzop";
+
+ZOP_RC code_of_cancel(IoCode code) {
+  if (code == ZOPIO_OK) return ZOP_CANCELED;
+  return code == ZOPIO_NOT_SUPPORTED ? ZOP_CALL_NOT_SUPPORTED : zop_map_receive_rc(code);
+}
+
+ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
+  ClientId& id = connection.client_id;
+  id.to_send = false;
+  if (length == 0) return ZOP_OK;
+  if (bytes == nullptr) return ZOP_INVALID_PARAMETER;
+  void* const copy = zop_resize(id.bytes.data, length);
+  if (copy == nullptr) return ZOP_MEMORY_INSUFFICIENT;
+  id.bytes = {static_cast<u8*>(std::memcpy(copy, bytes, length)), length};
+  id.to_send = true;
+  connection.state.message_started = false;
+  return ZOP_OK;
+}
+
+}  // namespace
+
+void ZopCloseU(ZOP_HANDLE connection) {
+  if (zop_is_trace_on(connection)) zop_trc_close(connection);
+  zop_close_and_free(connection);
+}
+
+void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {
+  const bool traced = zop_is_trace_on(connection);
+  if (traced) zop_trc_abort(connection, text);
+  zopAbort_ex(connection, text, kModule, __LINE__);
+  if (traced) zop_trace_puts(u"<* ZopAbort\n\n");
+}
+
+ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type) {
+  const ApiEntry entry(connection, u"ZopCancel");
+  if (entry.refusal) return entry.answer(entry.refusal);
+  if (entry.traced) zop_trc_cancel(connection, static_cast<i32>(cancel_type));
+  return entry.answer(code_of_cancel(ox_zopcancel(connection, cancel_type)));
+}
+
+ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection) {
+  const ApiEntry entry(connection, u"ZopCleanupContext");
+  if (entry.refusal) return entry.answer(entry.refusal);
+  ZopCntl& block = *entry.connection;
+  const bool can_reset = !zop_has_ended(block) && zop_partner_can_reset(block);
+  const ZOP_RC rc = can_reset ? ox_zopreset_send(connection, &block, &block.driver) : ZOP_CLOSED;
+  if (rc == ZOP_CLOSED && entry.ref.get() != nullptr) zopClose(connection, kModule, __LINE__);
+  return entry.answer(rc);
+}
+
+ZOP_RC ZopIsValidHandleU(ZOP_HANDLE connection, ZOP_ERROR_INFO_EX* error) {
+  const ApiEntry entry(connection, u"ZopIsValidHandle", kRefuseBroken, kNormalAfterWaiting);
+  if (error != nullptr && entry.refusal == ZOP_OK) {
+    *error = {};
+  } else if (error != nullptr) {
+    zop_fill_error(*error, ZOP_ERROR_PROGRAM,
+                   entry.refusal == ZOP_CLOSED ? u"ZOP_CLOSED" : u"ZOP_INVALID_HANDLE");
+  }
+  return entry.answer(entry.refusal);
+}
+
+ZOP_RC ZopCharConversionU(ZOP_HANDLE connection, int32_t mode) {
+  const ApiEntry entry(connection, u"ZopCharConversion");
+  if (entry.refusal) return entry.answer(entry.refusal);
+  ZopCntl& block = *entry.connection;
+  block.conversion.off = mode == ZOP_CONVERSION_OFF;
+  block.conversion.set_by_program = true;
+  ZOP_TRACE(block, u"\n>>> ZopCharConvertion %s\n\n", block.conversion.off ? u"Off" : u"On");
+  block.state.message_started = false;
+  // The partner's copies of tables were converted the other way.
+  delta_detach_head(connection);
+  block.delta.off = true;
+  return entry.answer(ZOP_OK);
+}
+
+ZOP_RC ZopSetClientIdExU(ZOP_HANDLE connection, const void* id, uint32_t id_bytes) {
+  const ApiEntry entry(connection, u"ZopSetClientIdEx");
+  if (entry.refusal) return entry.answer(entry.refusal);
+  return entry.answer(store_client_id(*entry.connection, id, id_bytes));
+}

@@ -1,0 +1,62 @@
+// delta_records.h
+// What the delta manager (table_deltas.h) keeps of a table's copy and of a change to it.
+#pragma once
+
+#include "tables/table_change_log.h"
+#include "zop/types.h"
+
+enum DeltaOperation : u32 {
+  kDeltaConfirm = 0,
+  kDeltaReject = 1,
+  kDeltaPlaybackStart = 2,
+  kDeltaPlaybackEnd = 3,
+  kDeltaAppend = kLineAppended,
+  kDeltaDelete = kLineDeleted,
+  kDeltaInsert = kLineInserted,
+  kDeltaUpdate = kLineChanged,
+  kDeltaFree = kTableCleared,
+  kDeltaDiscard = kTableDeleted,
+  kDeltaRebuild = kTableRebuilt,
+  kDeltaCorrection = kLineCorrected,
+  kDeltaPop = 12,  // the table is handed on: its changes go out, then the object ends
+};
+
+// On the wire: operation, id, line.
+struct DeltaLogEntry {
+  u32 id;
+  u32 operation;
+  u32 line;
+  u32 info;  // the line's slot + 1
+};
+
+// As an entry's info: a slot behind all storage, for a line that has been deleted since.
+constexpr u32 kLineIsGone = 0xFFFFFFFF;
+
+// An object by its connection and id; both 0 for none.
+struct DeltaLink {
+  ZOP_HANDLE handle;
+  u32 id;
+  bool operator==(const DeltaLink&) const = default;
+};
+
+constexpr u32 kValidRegistration = 5;  // DELTA_HEAD::va
+
+// One table on one connection.
+struct DeltaObject {
+  DELTA_HEAD* head;  // null for a placeholder, whose table is gone or never was
+  DeltaLink next;    // the same table on a further connection
+  bool rebuild_pending;
+  bool discarded;
+  bool confirmation_requested;
+  bool withdrawn;
+  bool playback_running;
+  bool changed;  // in a way that the partner has not been told
+  u64 since;     // entries of the log before this one belong to an earlier life of the id
+  u32 thread;    // to which the table belongs
+
+  u64 messages_before;  // that this side had sent when this life of the id began
+  u64 brought_in;       // the last served call that had the table as a parameter
+  u64 brought_as;       // the hash of that parameter's name; 0 when there were several
+
+  bool is_shared() const { return !discarded && !confirmation_requested && !withdrawn; }
+};

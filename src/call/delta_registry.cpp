@@ -1,0 +1,178 @@
+#include "call/delta_registry.h"
+
+#include <new>
+#include <utility>
+
+#include "call/table_deltas.h"
+#include "core/trace_files.h"
+#include "tables/table_operations.h"
+
+namespace deltas {
+namespace {
+
+void set_primary(DELTA_HEAD& head, DeltaLink link) {
+  head.lgHANDLE = link.handle;
+  head.lgLOGO = link.id;
+  head.va = link.handle != 0 ? kValidRegistration : 0;
+}
+
+void leave_chain(Registration leaving) {
+  DELTA_HEAD& head = *leaving.object->head;
+  const DeltaLink link = leaving.link();
+  const DeltaLink next = leaving.object->next;
+  if (DeltaLink{head.lgHANDLE, head.lgLOGO} == link) {
+    set_primary(head, next);
+    if (next.handle == 0) ox_tDetachHook(table_of(&head), link.handle);
+    return;
+  }
+  for (Registration at = first_of(head); at; at = find(at.object->next)) {
+    if (at.object->next == link) at.object->next = next;
+  }
+}
+
+void join_chain(Registration joining) {
+  DELTA_HEAD& head = *joining.object->head;
+  Registration last = first_of(head);
+  if (!last) return set_primary(head, joining.link());
+  while (const Registration next = find(last.object->next)) last = next;
+  last.object->next = joining.link();
+}
+
+void note_base(DeltaRegistry& registry) {
+  if (delta_compaction == 0) return;
+  const u32 before = registry.base;
+  const u32 base =
+      registry.objects.empty() ? registry.highest_id : registry.objects.begin()->first - 1;
+  registry.base = base;
+  if (!delta_traces_steps(registry.connection)) return;
+  if (base > before) {
+    zop_trace_printf(u"==== Delta compacting %d entries, new base is %d\n", base - before, base);
+  } else if (base < before) {
+    zop_trace_printf(u"==== Delta restoring %d entries, new base is %d\n", before - base, base);
+  }
+}
+
+}  // namespace
+
+constinit platform::Lock lock = {};
+
+u32 this_thread() {
+  static constinit std::atomic<u32> last_number = 0;
+  static constinit thread_local u32 number = 0;
+  while (number == 0) number = ++last_number;
+  return number;
+}
+
+ZopCntl* active_connection(ZOP_HANDLE handle) {
+  ZopCntl* connection = zop_get_usable_cntl(handle);
+  return connection && !connection->state.closed && !connection->delta.off ? connection : nullptr;
+}
+
+DeltaRegistry* make_registry(ZopCntl& connection) {
+  DeltaRegistry*& registry = connection.delta.registry;
+  if (!registry) {
+    delta_install_hook();
+    registry = new (std::nothrow) DeltaRegistry{.connection = connection};
+  }
+  return registry;
+}
+
+Registration find(DeltaLink link) {
+  const ZopCntl* connection = zop_get_cntl(link.handle);
+  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  return registry ? Registration{registry, link.id, registry->find(link.id)} : Registration{};
+}
+
+Registration first_of(const DELTA_HEAD& head) { return find({head.lgHANDLE, head.lgLOGO}); }
+
+Registration find_in_chain(const DELTA_HEAD& head, ZOP_HANDLE handle) {
+  Registration at = first_of(head);
+  while (at && at.link().handle != handle) at = find(at.object->next);
+  return at;
+}
+
+Registration enter(DeltaRegistry& registry, u32 id, DELTA_HEAD& head) {
+  Registration entered = {&registry, id, nullptr};
+  try {
+    entered.object = &registry.objects[id];
+  } catch (const std::bad_alloc&) {
+    return {};
+  }
+  DeltaObject& object = *entered.object;
+  const bool stays = object.head == &head;
+  if (object.head && !stays) leave_chain(entered);
+  object = {.head = &head,
+            .next = stays ? object.next : DeltaLink{},
+            .since = registry.log_end(),
+            .messages_before = registry.messages,
+            .brought_in = object.brought_in};
+  if (!stays) join_chain(entered);
+  table_of(&head)->registered = 1;
+  head.lo = 0;
+  claim(head);
+
+  registry.highest_id = std::max(registry.highest_id, id);
+  note_base(registry);
+  trace_step(registry, kDeltaRegistered, id, &head);
+  if (!stays) trace_step(registry, kDeltaHeadRegistered, id, &head);
+  return entered;
+}
+
+void remove(Registration registration) {
+  leave_chain(registration);
+  registration.registry->objects.erase(registration.id);
+  note_base(*registration.registry);
+}
+
+void take_info(DELTA_HEAD& head, const DELTA_INFO* info) {
+  if (!info) return;
+  const DELTA_INFO before = std::exchange(head.info, *info);
+  if (info->locinfo != 0) return;
+  head.info.value = before.value;
+  head.info.locinfo = before.locinfo;
+}
+
+void claim(const DELTA_HEAD& head) {
+  std::atomic_ref(head.quiet_thread).store(0, std::memory_order_relaxed);
+  for (Registration at = first_of(head); at; at = find(at.object->next)) {
+    at.object->thread = this_thread();
+  }
+}
+
+bool may_touch(Registration registration) {
+  const u32 thread = registration.object->thread;
+  return thread == this_thread() || thread == registration.registry->calling_thread;
+}
+
+void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry) {
+  try {
+    registry.log.push_back(entry);
+  } catch (const std::bad_alloc&) {
+    registry.log_incomplete = true;
+    return;
+  }
+  if (is_notice(entry.operation)) ++registry.pending;
+  trace_step(registry, kDeltaLogged, entry.id, &entry);
+}
+
+void log_rebuild(Registration registration) {
+  DeltaObject& object = *registration.object;
+  if (object.rebuild_pending) return;
+  object.rebuild_pending = object.changed = true;
+  append_to_log(*registration.registry, {registration.id, kDeltaRebuild, 0, 0});
+}
+
+void give_up(Registration known) {
+  if (known.object->is_shared()) append_to_log(*known.registry, {known.id, kDeltaReject, 0, 0});
+  known.object->withdrawn = true;
+}
+
+void empty_log(DeltaRegistry& registry) {
+  if (registry.log.empty()) return;
+  registry.log_start = registry.log_end();
+  registry.log.clear();
+  registry.pending = 0;
+  trace_step(registry, kDeltaLogDropped, 0);
+}
+
+}  // namespace deltas

@@ -1,0 +1,50 @@
+// Which tables a served call has brought, and so may be answered by their changes (table_deltas.h).
+
+#include <functional>
+#include <utility>
+
+#include "call/delta_registry.h"
+#include "call/table_deltas.h"
+
+using namespace deltas;
+using platform::LockGuard;
+
+namespace {
+
+u64 hash_of(TextView name) { return std::hash<TextView>{}(name) | 1; }
+
+void change_call(ZOP_HANDLE handle, bool unread) {
+  const ZopCntl* connection = zop_get_cntl(handle);
+  if (DeltaRegistry* registry = connection ? connection->delta.registry : nullptr) {
+    ++registry->served_call;
+    registry->call_unread = unread;
+  }
+}
+
+}  // namespace
+
+void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle, true); }
+
+void delta_call_answered(ZOP_HANDLE handle) { change_call(handle, false); }
+
+void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name) {
+  if (id == 0) return;
+  const LockGuard guard(lock);
+  const Registration known = find({handle, id});
+  if (!known) return;
+  const u64 call = known.registry->served_call;
+  const bool is_repeated = std::exchange(known.object->brought_in, call) == call;
+  known.object->brought_as = is_repeated ? 0 : hash_of(name);
+}
+
+void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name) {
+  const DELTA_HEAD* head = delta_head_get(table);
+  if (!head || !active_connection(handle)) return;
+  const LockGuard guard(lock);
+  const Registration known = find_in_chain(*head, handle);
+  if (!known) return;
+  const DeltaObject& object = *known.object;
+  if (object.brought_in != known.registry->served_call || object.brought_as != hash_of(name)) {
+    give_up(known);
+  }
+}

@@ -1,0 +1,20 @@
+// line_allowance.h
+// A line can cost the partner far less than it costs here: seven bytes when it is cut, less than
+// one when it is compressed, and a server takes the partner's word for its width. As these factors
+// multiply, the bound is on their product. The lines of one receive may take
+//
+//   kFreeLineMemory + kLineMemoryPerByte * the bytes that have arrived.
+//
+// That is enough for any number of empty cut lines of up to 14 KB. Two things are not counted. A
+// line that comes in a container of its own and is no wider than the program has said: that price
+// is the program's choice. And twice the expanded bytes of a compressed table, but for its first
+// line: the codec bounds them, and each character may double.
+#pragma once
+
+#include "call/receive_descriptor.h"
+
+constexpr u64 kFreeLineMemory = 4 << 20;
+constexpr u64 kLineMemoryPerByte = 2048;
+
+// Counts so many lines of that width, or answers ZOPGET_NO_MEMORY and leaves a message.
+GetCode allow_lines(const ZopCntl& connection, ZopRecvDesc& descriptor, u64 lines, u32 width);

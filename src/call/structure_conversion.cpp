@@ -1,0 +1,355 @@
+#include "call/structure_conversion.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "call/partner_fault.h"
+#include "call/partner_numbers.h"
+#include "call/type_codes.h"
+#include "core/text_conversion.h"
+#include "core/thread_block.h"
+#include "core/trace_files.h"
+
+namespace {
+
+using Source = std::span<const u8>;
+using Target = std::span<u8>;
+
+constexpr u8 kPositiveSign = 0x0C;
+
+// As much of a field as lies within the bytes.
+template <class Byte>
+std::span<Byte> part_of(std::span<Byte> bytes, u32 offset, u32 length) {
+  const std::span<Byte> rest = bytes.subspan(std::min<std::size_t>(offset, bytes.size()));
+  return rest.first(std::min<std::size_t>(length, rest.size()));
+}
+
+void copy_bytes(Source from, Target to) {
+  const std::size_t size = std::min(from.size(), to.size());
+  if (size != 0 && from.data() != to.data()) std::memmove(to.data(), from.data(), size);
+}
+
+// ---- Initial contents ---------------------------------------------------------------------------
+
+template <class Unit>
+void fill_units(Target field, u32 kept, Unit unit) {
+  for (u64 at = zop_type_align_up(kept, sizeof unit); at + sizeof unit <= field.size();
+       at += sizeof unit) {
+    std::memcpy(&field[at], &unit, sizeof unit);
+  }
+}
+
+// For a field that is zero behind its kept bytes. False for a type without initial contents.
+bool set_initial_contents(u32 type, Target field, u32 kept) {
+  switch (type) {
+    case ZOPTYPE_CHAR:
+    case ZOPTYPE_WIDE_2:
+      fill_units(field, kept, u' ');
+      return true;
+    case ZOPTYPE_DATE:
+    case ZOPTYPE_TIME:
+    case ZOPTYPE_NUM:
+    case ZOPTYPE_DATE_1:
+    case ZOPTYPE_DATE_2:
+      fill_units(field, kept, u'0');
+      return true;
+    case ZOPTYPE_WIDE_4:
+      fill_units(field, kept, U' ');
+      return true;
+    case ZOPTYPE_BCD:
+      if (kept < field.size()) field.back() = kPositiveSign;
+      return true;
+    case ZOPTYPE_BYTE:
+    case ZOPTYPE_PADDING:
+    case ZOPTYPE_FLOAT:
+    case ZOPTYPE_INT:
+    case ZOPTYPE_INT2:
+    case ZOPTYPE_INT1:
+    case ZOPTYPE_STRUCTURE:  // of which no more is known
+      return true;
+    default:
+      return false;
+  }
+}
+
+// All behind the kept bytes, the gaps between the fields too.
+bool clear_behind(const FieldPlan& plan, Target value, u32 kept) {
+  std::fill(value.begin() + kept, value.end(), 0);
+  if (kept >= plan.used_length()) return true;
+  bool cleared = true;
+  plan.for_each(kOwnLayout, [&](const PlannedField& field) {
+    if (field.offset >= value.size()) return false;
+    if (field.offset + field.length > kept) {
+      cleared &= set_initial_contents(field.type, part_of(value, field.offset, field.length),
+                                      kept - std::min(kept, field.offset));
+    }
+    return true;
+  });
+  return cleared;
+}
+
+// ---- One field ----------------------------------------------------------------------------------
+
+// Source and target may be the same bytes.
+
+ConversionVerdict convert_text(const ZopCntl& connection, const VEM_UC* caller, u32 number,
+                               Source from, const CodePage& from_page, Target to,
+                               const CodePage& to_page) {
+  if (from.empty() || to.empty()) return kValueConverted;
+  const ConversionOptions& options = connection.conversion;
+  const u32 dump_allowed = connection.secret_call ? kSecretText : kDumpAllowed;
+  auto consumed = static_cast<i32>(from.size());
+  auto produced = static_cast<i32>(to.size());
+  const ConversionCode result =
+      ox_cnvstrFull(from.data(), &consumed, from_page.data(), to.data(), &produced, to_page.data(),
+                    options.ignore_errors, options.replacement, dump_allowed, nullptr);
+  if (is_converted(result)) return kValueConverted;
+
+  const ConversionVerdict verdict =
+      ox_zopcon(connection.handle, caller, result, from.data(), static_cast<u32>(from.size()),
+                static_cast<u32>(to.size()), from_page.data(), to_page.data(),
+                options.ignore_errors, options.replacement, dump_allowed, nullptr);
+  ZOP_TRACE(connection, u"      Field number is %d\n", number);
+  return verdict;
+}
+
+ConversionVerdict convert_received(const ZopCntl& connection, u32 type, u32 number, Source from,
+                                   Target to) {
+  const PartnerFormat& format = connection.format;
+  if (from.empty() || to.empty()) return kValueConverted;
+  if (is_character_type(type)) {
+    return convert_text(connection, u"zop_convert_struct_in", number, from, format.header_code_page,
+                        to, connection.own_code_page);
+  }
+  copy_bytes(from, to);
+  return convert_number(format, type, to.first(std::min(from.size(), to.size())));
+}
+
+ConversionVerdict convert_to_send(const ZopCntl& connection, u32 type, u32 number, Source from,
+                                  Target to) {
+  if (is_character_type(type)) {
+    return convert_text(connection, u"zop_convert_struct_out", number, from,
+                        connection.own_code_page, to, connection.format.code_page);
+  }
+  copy_bytes(from, to);
+  return kValueConverted;
+}
+
+// ---- A received structure -----------------------------------------------------------------------
+
+// A failure within a structure is told apart from that of a plain value.
+GetCode structure_result(const ZopCntl& connection, u32 number, GetCode code) {
+  if (code == ZOPGET_OK) return code;
+  zop_set_field_index(number);
+  if (code != ZOPGET_CONVERSION && code != ZOPGET_FIELD_CONVERSION) return code;
+  ZOP_TRACE(connection, u" ZOP %s [%u]> ox_zopExplode failed (%u)", u"zop_convert_view",
+            connection.handle, code);
+  return ZOPGET_STRUCTURE_CONVERSION;
+}
+
+GetCode receive_field(const ZopCntl& connection, u32 type, u32 number, Source from, Target to) {
+  const ConversionVerdict verdict = convert_received(connection, type, number, from, to);
+  if (verdict == kValueConverted) return ZOPGET_OK;
+  return structure_result(connection, number, ZopConvErrorHandlerGet(verdict));
+}
+
+GetCode no_rule_for(const ZopCntl& connection, u32 type) {
+  return partner_fault(connection.handle, u"CALL_FUNCTION_ILLEGAL_DATA_TYP", {type});
+}
+
+GetCode no_fields_known(ZOP_HANDLE handle, const FieldPlan& plan) {
+  return partner_fault(handle, u"CALL_FUNCTION_VIEW_DRIVER", {u32{plan.kind()}});
+}
+
+// For a partner of the own layout.
+GetCode convert_in_place(const ZopCntl& connection, const PlannedField& field, Target bytes) {
+  if (!has_conversion_rule(field.type)) return no_rule_for(connection, field.type);
+  if (is_text_type(field.type) && connection.format.code_page_differs) {
+    return receive_field(connection, ZOPTYPE_CHAR, field.number, bytes, bytes);
+  }
+  if (bytes.empty()) return ZOPGET_OK;
+  const ConversionVerdict verdict = convert_number_or_units(connection.format, field.type, bytes);
+  return structure_result(connection, field.number, ZopConvErrorHandlerGet(verdict));
+}
+
+// Runs convert(field) on the fields that begin within the size bytes which a partner of that layout
+// has sent, up to the first failure.
+template <class Convert>
+GetCode for_received_fields(const FieldPlan& plan, Layout layout, std::size_t size,
+                            Convert convert) {
+  GetCode code = ZOPGET_OK;
+  plan.for_each(layout, [&](const PlannedField& field) {
+    if (field.partner_offset >= size) return false;
+    code = convert(field);
+    return code == ZOPGET_OK;
+  });
+  return code;
+}
+
+GetCode from_own_layout(const ZopCntl& connection, const FieldPlan& plan, Source from, Target to) {
+  const Target received = to.first(std::min(from.size(), to.size()));
+  const bool is_short = received.size() < to.size();
+  copy_bytes(from, to);
+  if (!is_short && !connection.format.needs_conversion) return ZOPGET_OK;
+
+  if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
+  if (!clear_behind(plan, to, static_cast<u32>(received.size()))) return ZOPGET_BAD_PARAMETER;
+  if (!connection.format.needs_conversion) return ZOPGET_OK;
+  return for_received_fields(plan, kOwnLayout, received.size(), [&](const PlannedField& field) {
+    return convert_in_place(connection, field, part_of(received, field.offset, field.length));
+  });
+}
+
+GetCode from_narrow_layout(const ZopCntl& connection, const FieldPlan& plan, Source from,
+                           Target to) {
+  if (!clear_behind(plan, to, 0)) {
+    ZOP_TRACE(connection, u" Error %s [%u]> ox_f_clear failed (%u)", u"zop_convert_view",
+              connection.handle, ZOPGET_CONVERSION);
+    return from.size() == to.size() ? ZOPGET_CONVERSION : ZOPGET_BAD_PARAMETER;
+  }
+  if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
+  return for_received_fields(plan, kNarrowLayout, from.size(), [&](const PlannedField& field) {
+    return receive_field(connection, field.type, field.number,
+                         part_of(from, field.partner_offset, field.partner_length),
+                         part_of(to, field.offset, field.length));
+  });
+}
+
+// ---- Values that are described one by one -------------------------------------------------------
+
+Target bytes_of(const ZopValueInfo& value) {
+  return {static_cast<u8*>(value.address), value.address != nullptr ? value.capacity : 0};
+}
+
+GetCode convert_each_field(const ZopCntl& connection, const FieldPlan& plan, Target received,
+                           ElementaryConverter converter) {
+  if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
+  return for_received_fields(plan, kOwnLayout, received.size(), [&](const PlannedField& field) {
+    // The converter would hand such a one back, for ever.
+    if (field.type == ZOPTYPE_STRUCTURE) return no_rule_for(connection, field.type);
+    const Target bytes = part_of(received, field.offset, field.length);
+    ZopValueInfo element;
+    zop_valinfo_init(&element, bytes.data(), static_cast<u32>(bytes.size()), field.type);
+    element.received = element.capacity;
+    return structure_result(connection, field.number, converter(connection.handle, &element));
+  });
+}
+
+ConversionVerdict convert_elements(const ZopCntl& connection, const ZopValueInfo* targets,
+                                   const ZopValueInfo* sources, u32 count,
+                                   decltype(convert_received)* convert) {
+  for (u32 i = 0; i < count; ++i) {
+    const ConversionVerdict verdict =
+        convert(connection, sources[i].type, i, bytes_of(sources[i]), bytes_of(targets[i]));
+    if (verdict == kValueConverted) continue;
+    zop_set_field_index(i);
+    return verdict;
+  }
+  return kValueConverted;
+}
+
+i64 distance_between(const void* target, const void* source) {
+  return reinterpret_cast<std::intptr_t>(source) - reinterpret_cast<std::intptr_t>(target);
+}
+
+// Writable, so that a stray write into the library's data may hit them.
+struct GuardWords {
+  volatile char under[6] = "Under";
+  volatile char control[8] = "Control";
+};
+constinit GuardWords first_guard;
+constinit GuardWords last_guard;
+
+}  // namespace
+
+IoCode zop_convert_to_partner(const ZopCntl& connection, const FieldPlan& plan, const void* value,
+                              u32 size, u8* converted) {
+  const Source from(static_cast<const u8*>(value), size);
+  const Target to(converted, plan.length(kNarrowLayout));
+  std::ranges::fill(to, 0);
+  ConversionVerdict verdict = kValueConverted;
+  plan.for_each(kNarrowLayout, [&](const PlannedField& field) {
+    verdict = convert_to_send(connection, field.type, field.number,
+                              part_of(from, field.offset, field.length),
+                              part_of(to, field.partner_offset, field.partner_length));
+    if (verdict != kValueConverted) zop_set_field_index(field.number);
+    return verdict == kValueConverted;
+  });
+  return ZopConvErrorHandlerIO(verdict);
+}
+
+GetCode zop_convert_from_partner(const ZopCntl& connection, const FieldPlan& plan, const u8* bytes,
+                                 u32 size, void* target, u32 capacity) {
+  const Source from(bytes, size);
+  const Target to(static_cast<u8*>(target), capacity);
+  return layout_for(connection.format.char_size) == kOwnLayout
+             ? from_own_layout(connection, plan, from, to)
+             : from_narrow_layout(connection, plan, from, to);
+}
+
+GetCode zop_clear_value(const ZopValueInfo* value, u32 char_size) {
+  if (value->type == ZOPTYPE_STRUCTURE) return zop_clear_struct(value, char_size);
+  // Asked first, since a value without initial contents may be a pointer that is still needed.
+  if (!set_initial_contents(value->type, {}, 0)) return ZOPGET_CONVERSION;
+  const Target bytes = bytes_of(*value);
+  std::ranges::fill(bytes, 0);
+  set_initial_contents(value->type, bytes, 0);
+  return ZOPGET_OK;
+}
+
+GetCode zop_clear_struct(const ZopValueInfo* value, u32 char_size) {
+  const FieldPlan plan(*value, char_size);
+  if (!plan.has_fields()) return no_fields_known(0, plan);
+  return clear_behind(plan, bytes_of(*value), 0) ? ZOPGET_OK : ZOPGET_CONVERSION;
+}
+
+GetCode zop_convert_view(ZOP_HANDLE handle, ZopValueInfo* value, ElementaryConverter converter) {
+  const ZopCntl* const connection = zop_get_cntl(handle);
+  if (connection == nullptr) {
+    ZOP_TRACE(handle, u"ZOP %s> handle %u not referenced", u"zop_convert_view", handle);
+    return ZOPGET_NO_HANDLE;
+  }
+  const FieldPlan plan(*value, connection->format.char_size);
+  const Target received = part_of(bytes_of(*value), 0, value->received);
+  if (layout_for(connection->format.char_size) == kOwnLayout) {
+    return convert_each_field(*connection, plan, received, converter);
+  }
+  const auto size = static_cast<u32>(received.size());
+  const LentBuffer copy(size + 1);  // also when nothing has come
+  if (!copy) {
+    ZOP_TRACE(handle, u"%s [%u]> Could not alloc memory (%u bytes) for scratch buffer",
+              u"zop_convert_view", handle, size);
+    return ZOPGET_NO_MEMORY;
+  }
+  std::ranges::copy(received, copy.data());
+  return from_narrow_layout(*connection, plan, {copy.data(), size}, bytes_of(*value));
+}
+
+ConversionVerdict zop_convert_struct_in(const ZopCntl* connection, void* target, const void* source,
+                                        const ZopValueInfo* target_elements,
+                                        const ZopValueInfo* source_elements, u32 count,
+                                        bool check_distance, i64 distance) {
+  if (check_distance && distance != distance_between(target, source)) return kValueMisplaced;
+  return convert_elements(*connection, target_elements, source_elements, count, convert_received);
+}
+
+ConversionVerdict zop_convert_struct_out(const ZopCntl* connection, void* target,
+                                         const void* source, const ZopValueInfo* target_elements,
+                                         const ZopValueInfo* source_elements, u32 count,
+                                         bool check_distance, i64 distance) {
+  if (check_distance && distance != distance_between(target, source)) {
+    ZOP_TRACE(*connection, u" ZOP Error> %s [%u] pointer mismatch detected",
+              u"zop_convert_struct_out", connection->handle);
+    return kValueMisplaced;
+  }
+  return convert_elements(*connection, target_elements, source_elements, count, convert_to_send);
+}
+
+u32 zop_check_guard_words() {
+  const auto same = [](const auto& a, const auto& b) {
+    return std::equal(std::begin(a), std::end(a), std::begin(b));
+  };
+  return same(first_guard.under, last_guard.under) && same(first_guard.control, last_guard.control)
+             ? 0
+             : 1;
+}

@@ -1,0 +1,131 @@
+// table_deltas.h
+// A table that travels back and forth need not go whole every time. Both sides keep a copy of it as
+// an object with an id; from then on a message carries only the log of what has changed. A table
+// has one object on each connection that it was sent on, and each of them logs its changes.
+//
+// A table may be deleted, and a connection closed, at any moment between two calls.
+//
+// Threads. A table belongs to the thread that last changed it, sent it or received it. Only that
+// thread's calls and replies, and the answer to its call, read or write its lines; so each of those
+// counts as a use of all its tables, whether they are parameters or not. Another thread that works
+// on one of the table's connections never touches it: it withdraws the object instead, and the
+// table goes whole the next time. So a thread may change or delete its tables while other threads
+// use or close their connections. One exception is the server's to mind: a table that it has kept
+// goes to whichever thread receives a call that names it as a parameter. The fields of a DELTA_HEAD
+// are for this module alone, except for info, which the table's thread may read.
+//
+// A connection with deltas off ignores all of this.
+#pragma once
+
+#include <optional>
+
+#include "call/delta_records.h"
+#include "core/control_block.h"
+
+inline TABH* table_of(const DELTA_HEAD* head) {
+  return reinterpret_cast<TABH* const*>(head)[-1];  // see TableExtension2
+}
+// Null for a table that has never been registered.
+inline DELTA_HEAD* delta_head_get(const TABH* table) {
+  return table && table->registered ? &table->extension->second->registration : nullptr;
+}
+// For a table that is about to be registered; null without memory.
+DELTA_HEAD* delta_head_make(TABH* table);
+
+// ---- Tables of this side -----------------------------------------------------------------------
+// The id of the table's object on this connection, which is made or revived if need be; *is_new
+// then says that its lines must go out. 0 and new when there can be none. info and is_new may be
+// null. A new object takes the requested id if that is the next one or out of use. An unusable
+// handle is a runtime error.
+u32 ox_regtable(DELTA_HEAD* head, ZOP_HANDLE handle, const DELTA_INFO* info, bool* is_new,
+                u32 requested_id);
+
+// Whether the partner holds a copy that the log keeps up to date.
+bool delta_is_shared(ZOP_HANDLE handle, const TABH* table);
+
+// The tables' change hook: logs a DeltaOperation on all connections of the table. Answers 0. A log
+// that finds no memory fails the connection's next message.
+i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 info);
+void delta_install_hook();  // the first registration does it
+
+// Logs kDeltaPop if the table, which may be null, is registered: it is about to leave this side.
+inline void delta_hand_on(const TABH* table) {
+  if (const DELTA_HEAD* head = delta_head_get(table)) ox_logentry(head, kDeltaPop, 0, 0);
+}
+
+// At the start of a message: the confirmations and withdrawals. At its end: the whole log.
+IoCode delta_send_pending(ZOP_HANDLE handle);
+IoCode ox_zopplog(ZOP_HANDLE handle);
+IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value);  // nothing for 0
+
+// ---- What a partner sends ----------------------------------------------------------------------
+// Ids, operations and lines may be anything. These raise no runtime error: they answer a
+// partner_fault that they have reported, or ZOPGET_NO_MEMORY. A head, a table or a line that they
+// give out is good until the receive ends.
+
+// While the calling thread receives, its changes are not logged for this connection.
+// Answers whether logging was suspended before.
+bool delta_set_enabled(ZOP_HANDLE handle, bool suspend);
+inline void delta_receive_done(ZOP_HANDLE) {}
+
+// Before the lines of any table that arrives whole, a rebuild excepted. id is that of its
+// kIdDeltaRequest, or 0; table is null when the lines are dropped or no copy shall be kept. The
+// object is registered and confirmed, or else rejected. Another object of the table ends here, as
+// the partner's copy of that one no longer matches.
+GetCode delta_receive_table(ZOP_HANDLE handle, u32 id, TABH* table, const DELTA_INFO* info);
+
+// For kIdTableObject: the table that is this object, in *table. If that names one of the program's
+// already, the lines and the object move there. DELTA_NO_OBJECT when the lines are gone.
+GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table);
+
+enum ConfirmCode : u32 {
+  kConfirmRequested = 0,  // the table has been sent with its id
+  kConfirmReceived = 1,   // the partner holds the object
+  kConfirmWithdrawn = 2,  // or no longer does
+  kConfirmAccept = 3,     // the partner will be told that this side holds it
+  kConfirmReject = 4,     // or that it doesn't; an id beyond the next is CALL_FUNCTION_OBJECT_ID
+};
+// Otherwise an id that has never been given is DELTA_NO_OBJECT.
+GetCode ox_confirm(ZOP_HANDLE handle, u32 id, ConfirmCode code);
+
+// The table to play changes back on. Null when it is gone or another thread's: drop the data then.
+// The first tells an id that has never been given, as DELTA_NO_OBJECT.
+GetCode delta_find_table(ZOP_HANDLE handle, u32 id, DELTA_HEAD** head);
+DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id);
+
+// Plays one change back. *line is the line that takes the data which follows, and has the table's
+// width; null when the operation has none or there is no table. line may be null.
+// DELTA_INVALID_LINE for a line that isn't there.
+GetCode ox_deltapb(ZOP_HANDLE handle, const DeltaLogEntry* change, void** line);
+
+// ---- A call that this side serves --------------------------------------------------------------
+
+// Its head has been read. If this side writes before it has received the rest, the changes in there
+// are lost; the message then withdraws all objects.
+void delta_call_arrived(ZOP_HANDLE handle);
+
+// The object has come as the table of that name.
+void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name);
+
+// For all tables of the reply, before the first is written. Changes reach the caller's copy of a
+// table, not its parameter of that name: so the object of a table that the call has not brought
+// under this name alone is withdrawn, and the table goes whole.
+void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
+
+void delta_call_answered(ZOP_HANDLE handle);
+
+// ---- Upkeep ------------------------------------------------------------------------------------
+// Forgets all objects of the connection, and its log; ids begin at 1 again.
+void delta_detach_head(ZOP_HANDLE handle);
+void delta_log_reset(ZOP_HANDLE handle);  // the log alone
+void delta_mark_discarded(ZOP_HANDLE handle, u32 id);
+
+// The state of an object at this moment; none for an id that has never been given.
+std::optional<DeltaObject> get_object_by_handle(ZOP_HANDLE handle, u32 id);
+
+// Where the last field of the table's lines ends; 0 when that is not known.
+u32 delta_real_length(ZOP_HANDLE handle, u32 id, DELTA_HEAD* head);
+
+// Objects whose tables are gone never take memory. With this switch the trace tells when the
+// lowest ids go out of use and come back.
+inline constinit SharedValue<u32> delta_compaction;

@@ -1,0 +1,65 @@
+// type_codes.h
+// The three names of an elementary type: its code in the protocol (ZOPTYPE_), its number in the
+// runtime (tables/elementary_types.h), and its letter. ZopExidToZopTypeU (zop/structures.h) is here
+// too.
+#pragma once
+
+#include "tables/runtime_data_ids.h"
+#include "zop/types.h"
+
+constexpr ZOP_TYPEHANDLE kFirstInstalledType = 31;
+
+constexpr u32 kRuntimeFlatStructure = 14;
+constexpr u32 kRuntimeDeepStructure = 15;
+constexpr u32 kRuntimeUnknown = 23;
+
+constexpr bool zop_type_is_installed(ZOP_TYPEHANDLE type) { return type >= kFirstInstalledType; }
+
+// The types that have half their length in the narrow layout.
+constexpr bool is_character_type(u32 code) {
+  return code == ZOPTYPE_CHAR || code == ZOPTYPE_DATE || code == ZOPTYPE_TIME ||
+         code == ZOPTYPE_NUM;
+}
+
+// The types that are converted between code pages.
+constexpr bool is_text_type(u32 code) {
+  return is_character_type(code) || code == ZOPTYPE_DATE_1 || code == ZOPTYPE_DATE_2;
+}
+
+// The elementary types that can be taken from a partner whose data need conversion.
+constexpr bool has_conversion_rule(u32 code) {
+  switch (code) {
+    case ZOPTYPE_BCD:
+    case ZOPTYPE_BYTE:
+    case ZOPTYPE_FLOAT:
+    case ZOPTYPE_INT:
+    case ZOPTYPE_INT2:
+    case ZOPTYPE_INT1:
+    case ZOPTYPE_WIDE_2:
+    case ZOPTYPE_WSTRING:
+    case ZOPTYPE_PADDING:
+    case ZOPTYPE_STRING:
+    case ZOPTYPE_XSTRING:
+      return true;
+    default:
+      return is_text_type(code);
+  }
+}
+
+// A code without a counterpart gives kRuntimeUnknown, such a runtime type ZOPTYPE_NULL.
+u32 zop_type_to_runtime(u32 code);
+u32 zop_type_from_runtime(u32 runtime_type);
+
+// The descriptor of an elementary code's runtime type.
+RuntimeDataId zop_type_make_rudi(u32 code);
+
+// "ZOPTYPE_CHAR" and so on, "*****" for an installed structure. Answers 0.
+u32 zop_type_name(u32 code, const VEM_UC** text);
+
+// The runtime type of a letter; kRuntimeUnknown when there is none.
+u32 zop_exid_to_type(VEM_UC letter, bool* not_found);
+
+// The next multiple of the alignment, unless the offset is one or the alignment 0.
+constexpr u64 zop_type_align_up(u64 offset, u32 alignment) {
+  return alignment == 0 ? offset : (offset + alignment - 1) / alignment * alignment;
+}

@@ -1,0 +1,170 @@
+#include "call/value_adapter.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "call/partner_fault.h"
+#include "call/partner_numbers.h"
+#include "call/structure_conversion.h"
+#include "call/type_codes.h"
+#include "core/container_ids.h"
+#include "core/text_conversion.h"
+#include "core/thread_block.h"
+#include "core/trace_files.h"
+
+namespace {
+
+constexpr u32 kUnit = sizeof(VEM_UC);
+constexpr u64 kLongestText = 0x7FFFFFFF;  // that the converter takes
+// More than any code page needs for what fits into two bytes here, with its shifts.
+constexpr u64 kMostBytesForOne = 4;
+
+bool is_narrow(const ZopCntl& connection) { return connection.format.char_size != kUnit; }
+
+// A target need not be aligned. Half a unit, at either end, becomes zero.
+void fill_with_blanks(u8* target, u32 from, u32 capacity) {
+  constexpr VEM_UC kBlank = u' ';
+  if (from % kUnit != 0 && from < capacity) target[from++] = 0;
+  for (; capacity - from >= kUnit; from += kUnit) std::memcpy(target + from, &kBlank, kUnit);
+  if (from < capacity) target[from] = 0;
+}
+
+GetCode convert_text(const ZopCntl& connection, const u8* bytes, u32 count, u8* target,
+                     u32 capacity, u32* received) {
+  const VEM_UC* from = connection.format.header_code_page.data();
+  const VEM_UC* to = connection.own_code_page.data();
+  const ConversionOptions& options = connection.conversion;
+  const u32 dump = reads_secret(connection) ? kSecretText : kDumpAllowed;
+  auto consumed = static_cast<i32>(std::min<u64>(count, kLongestText));
+  auto produced = static_cast<i32>(std::min<u64>(capacity, kLongestText));
+  const VEM_UC* error_key = nullptr;
+  const ConversionCode result =
+      ox_cnvstrFull(bytes, &consumed, from, target, &produced, to, options.ignore_errors,
+                    options.replacement, dump, &error_key);
+  if (!is_converted(result)) {
+    const ConversionVerdict verdict =
+        ox_zopcon(connection.handle, u"zop_convert", result, bytes, count, capacity, from, to,
+                  options.ignore_errors, options.replacement, dump, error_key);
+    return verdict == kValueNotConvertible ? ZOPGET_FIELD_CONVERSION
+                                           : ZopConvErrorHandlerGet(verdict);
+  }
+  *received = static_cast<u32>(produced);
+  fill_with_blanks(target, *received, capacity);
+  return ZOPGET_OK;
+}
+
+// All but texts in another code page, and structures.
+GetCode convert_in_place(const ZopCntl& connection, u32 type, u8* bytes, u32 count) {
+  const ZOP_HANDLE handle = connection.handle;
+  if (!has_conversion_rule(type)) {
+    return partner_fault(handle, u"CALL_FUNCTION_ILLEGAL_DATA_TYP", {type});
+  }
+  switch (convert_number_or_units(connection.format, type, {bytes, count})) {
+    case kValueConverted:
+      return ZOPGET_OK;
+    case kValueBadIntLength:
+      return partner_fault(handle, u"CALL_FUNCTION_ILLEGAL_INT_LEN", {count});
+    case kValueBadInt2Length:
+      return partner_fault(handle, u"CALL_FUNCTION_ILL_INT2_LENG", {count});
+    case kValueBadFloatLength:
+      return partner_fault(handle, u"CALL_FUNCTION_ILL_FLOAT_LENG", {count});
+    default:
+      return partner_fault(handle, u"CALL_FUNCTION_ILL_FLOAT_FORMAT");
+  }
+}
+
+}  // namespace
+
+bool reads_secret(const ZopCntl& connection) {
+  const ZopThreadGlobals* thread = zop_get_globals();
+  return connection.secret_call || !thread || is_secret_container(thread->last.get_error_id);
+}
+
+ValueAdapter::ValueAdapter(const ZopCntl& connection, const ZopValueInfo& value)
+    : connection_(connection),
+      type_(value.no_convert && value.type == ZOPTYPE_STRUCTURE ? u32{ZOPTYPE_BYTE} : value.type),
+      capacity_(value.capacity),
+      converts_(!value.no_convert && !arrives_in_own_form(connection)),
+      needed_(value.capacity) {
+  const u64 most = std::min(kMostBytesForOne * capacity_, kLongestText);
+  if (type_ == ZOPTYPE_STRUCTURE) {
+    plan_ = FieldPlan(value, connection.format.char_size);
+    if (!is_narrow(connection)) return;
+    in_place_ = false;
+    needed_ = plan_.length(kNarrowLayout);
+    if (plan_.kind() == kDescribedByPartner) needed_ = std::min(needed_, static_cast<u32>(most));
+  } else if (converts_ && is_text_type(type_) && connection.format.code_page_differs) {
+    in_place_ = false;
+    needed_ = static_cast<u32>(most);
+  }
+}
+
+bool ValueAdapter::accepts(u32 length) const {
+  switch (type_) {
+    case ZOPTYPE_CHAR:
+    case ZOPTYPE_BYTE:
+    case ZOPTYPE_PADDING:
+    case ZOPTYPE_WIDE_2:
+    case ZOPTYPE_WSTRING:
+    case ZOPTYPE_STRUCTURE:
+      return true;
+    default:
+      if (!is_narrow(connection_)) return is_character_type(type_);
+      return is_text_type(type_) && u64{length} * kUnit / connection_.format.char_size == capacity_;
+  }
+}
+
+GetCode ValueAdapter::check(u32 length) const {
+  return length == capacity_ || accepts(length) ? ZOPGET_OK : length_mismatch(length);
+}
+
+GetCode ValueAdapter::length_mismatch(u32 length) const {
+  zop_error_printf(connection_.handle,
+                   u"\n>> ERROR: Import parameter length difference detected.\n"
+                   u"            Read length: %d. Expected length: %d. Type: %d.\n\n",
+                   length, capacity_, type_);
+  return ZOPGET_BAD_PARAMETER;
+}
+
+bool ValueAdapter::fills_target() const {
+  return !in_place_ || type_ == ZOPTYPE_CHAR || (!is_text_type(type_) && type_ != ZOPTYPE_WSTRING);
+}
+
+void ValueAdapter::fill(u8* target, u32 count) const {
+  const u32 whole_units = count - count % kUnit;
+  if (type_ == ZOPTYPE_CHAR || type_ == ZOPTYPE_WIDE_2) {
+    fill_with_blanks(target, is_narrow(connection_) ? count : whole_units, capacity_);
+  } else if (type_ == ZOPTYPE_BYTE || type_ == ZOPTYPE_PADDING) {
+    std::memset(target + count, 0, capacity_ - count);
+  } else if (type_ == ZOPTYPE_WSTRING && capacity_ - whole_units >= kUnit) {
+    std::memset(target + whole_units, 0, kUnit);
+  }
+}
+
+GetCode ValueAdapter::store(const u8* bytes, u32 count, u8* target, u32* received) const {
+  *received = std::min(count, capacity_);
+  if (type_ == ZOPTYPE_STRUCTURE) {
+    const GetCode result =
+        zop_convert_from_partner(connection_, plan_, bytes, count, target, capacity_);
+    return result == ZOPGET_BAD_PARAMETER ? length_mismatch(count) : result;
+  }
+  if (!in_place_) return convert_text(connection_, bytes, count, target, capacity_, received);
+  if (bytes != target) std::copy_n(bytes, count, target);
+  if (count < capacity_) fill(target, count);
+  return converts_ ? convert_in_place(connection_, type_, target, count) : ZOPGET_OK;
+}
+
+GetCode zop_convert(ZOP_HANDLE handle, ZopValueInfo* value) {
+  const ZopCntl* connection = zop_get_cntl(handle);
+  if (!connection) return ZOPGET_NO_HANDLE;
+  if (!value) return ZOPGET_NO_MEMORY;
+  if (!value->address || arrives_in_own_form(*connection)) return ZOPGET_OK;
+  if (value->type == ZOPTYPE_STRUCTURE) return zop_convert_view(handle, value, zop_convert);
+
+  auto* bytes = static_cast<u8*>(value->address);
+  const u32 count = std::min(value->received, value->capacity);
+  if (is_text_type(value->type) && connection->format.code_page_differs) {
+    return convert_text(*connection, bytes, count, bytes, value->capacity, &value->received);
+  }
+  return convert_in_place(*connection, value->type, bytes, count);
+}

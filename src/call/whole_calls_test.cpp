@@ -1,0 +1,458 @@
+// Client against server: what one side hands in, the other gets.
+
+#include "call/call_hooks.h"
+#include "call/call_names.h"
+#include "call/test_call_values.h"
+#include "call/test_conversation.h"
+#include "core/hooks.h"
+#include "core/playback_driver.h"
+#include "platform/failing_allocations.h"
+
+namespace {
+
+struct Partner {
+  const char* name;
+  ZopOpenInfo (*info)();
+  u32 buffer_size;
+};
+void PrintTo(const Partner& partner, std::ostream* out) { *out << partner.name; }
+
+class WholeCalls : public ConversationTest, public testing::WithParamInterface<Partner> {
+ protected:
+  WholeCalls() : ConversationTest(GetParam().buffer_size) {
+    functions[u"Z_FLIGHTS"] = [this](ZOP_HANDLE server) {
+      FlightsParameter flights(nullptr, mode);
+      if (const ZOP_RC rc = ZopGetDataU(server, nullptr, flights)) return rc;
+      seen = flights_in(flights.table());
+      change(flights.table());
+      left = flights_in(flights.table());
+      if (mode == ZOP_ITMODE_KEEPALIVE && flights.tables[0].newitab != 0) {
+        kept.emplace_back(flights.table());
+      }
+      return raises ? ZopRaiseTablesU(server, u"FULL", flights)
+                    : ZopSendDataU(server, nullptr, flights);
+    };
+  }
+
+  void connect(bool deltas = true) {
+    ZopOpenInfo info = GetParam().info();
+    if (!deltas) info.delta_off = u'X';
+    ConversationTest::connect(info);
+  }
+
+  // The server sees the table as it is here, and it comes back as the server has left it.
+  void exchange(ITAB_H table) {
+    const Flights sent = flights_in(table);
+    ASSERT_EQ(call(u"Z_FLIGHTS", nullptr, nullptr, FlightsParameter(table)), ZOP_OK)
+        << error_file();
+    EXPECT_EQ(seen, sent);
+    EXPECT_EQ(flights_in(table), left);
+  }
+
+  u32 mode = ZOP_ITMODE_BYREFERENCE;
+  bool raises = false;
+  std::function<void(ITAB_H)> change = [](ITAB_H) {};
+  Flights seen, left;
+  std::vector<OwnedTable> kept;
+};
+
+INSTANTIATE_TEST_SUITE_P(, WholeCalls,
+                         testing::Values(Partner{"Unicode", unicode_open_info, 16000},
+                                         Partner{"OneByte", narrow_open_info, 16000},
+                                         Partner{"SmallPieces", unicode_open_info, 23}),
+                         testing::PrintToStringParamName());
+
+struct Values {
+  VEM_UC text[6], date[8], time[6], digits[4], wide[5], terminated[5];
+  u8 packed[3], bytes[4];
+  double real;
+  i32 integer;
+  i16 small;
+  u8 tiny;
+  Flight flight;
+  bool operator==(const Values&) const = default;
+
+  std::vector<ZOP_PARAMETER> parameters() {
+    return {ZOP_PARAM(u"TEXT", ZOPTYPE_CHAR, text),
+            ZOP_PARAM(u"DATE", ZOPTYPE_DATE, date),
+            ZOP_PARAM(u"TIME", ZOPTYPE_TIME, time),
+            ZOP_PARAM(u"DIGITS", ZOPTYPE_NUM, digits),
+            ZOP_PARAM(u"WIDE", ZOPTYPE_WIDE_2, wide),
+            ZOP_PARAM(u"TERMINATED", ZOPTYPE_WSTRING, terminated),
+            ZOP_PARAM(u"PACKED", ZOPTYPE_BCD, packed),
+            ZOP_PARAM(u"BYTES", ZOPTYPE_BYTE, bytes),
+            ZOP_PARAM(u"REAL", ZOPTYPE_FLOAT, real),
+            ZOP_PARAM(u"INTEGER", ZOPTYPE_INT, integer),
+            ZOP_PARAM(u"SMALL", ZOPTYPE_INT2, small),
+            ZOP_PARAM(u"TINY", ZOPTYPE_INT1, tiny),
+            ZOP_PARAM(u"FLIGHT", Flight::type(), flight),
+            ZOP_PARAM_END};
+  }
+};
+
+TEST_P(WholeCalls, ValuesOfEveryFixedTypeGoThereAndBack) {
+  Values sent = {.terminated = u"abcd",
+                 .packed = {0x12, 0x34, 0x5D},
+                 .bytes = {0, 0xFF, 0x20, 0},
+                 .real = -2.5e300,
+                 .integer = -123456789,
+                 .small = -2,
+                 .tiny = 200,
+                 .flight = Flight::number(2)};
+  set_padded(sent.text, u"Größe");
+  set_padded(sent.date, u"20240229");
+  set_padded(sent.time, u"235959");
+  set_padded(sent.digits, u"0042");
+  set_padded(sent.wide, u"ab");
+  Values served, received;
+  std::memset(&served, 0x55, sizeof served);
+  std::memset(&received, 0x66, sizeof received);
+  functions[u"Z_ECHO"] = [&](ZOP_HANDLE server) {
+    if (const ZOP_RC rc = ZopGetDataU(server, served.parameters().data(), nullptr)) return rc;
+    return ZopSendDataU(server, served.parameters().data(), nullptr);
+  };
+  connect();
+  ASSERT_EQ(call(u"Z_ECHO", sent.parameters().data(), received.parameters().data()), ZOP_OK);
+  const bool narrow = GetParam().info == narrow_open_info;
+  for (Values* values : {&served, &received}) {
+    if (narrow) {  // narrow programs are expected to send the units of these
+      std::ranges::copy(sent.wide, values->wide);
+      std::ranges::copy(sent.terminated, values->terminated);
+    }
+    EXPECT_EQ(*values, sent);
+  }
+  EXPECT_EQ(containers(sent_by(kRoleServer), kIdValue).at(0).size(), narrow ? 6u : 12u);
+  hang_up();
+  EXPECT_EQ(server_result, ZOP_CLOSED);
+}
+
+struct LongValues {
+  char* string = nullptr;
+  ZOP_XSTRING bytes = ZOP_XSTRING_INIT;
+  ZOP_BLOB blob = ZOP_BLOB_INIT;
+  const ZOP_PARAMETER parameters[4] = {ZOP_PARAM(u"STRING", ZOPTYPE_STRING, string),
+                                       ZOP_PARAM(u"BYTES", ZOPTYPE_XSTRING, bytes),
+                                       ZOP_PARAM(u"BLOB", ZOPTYPE_BLOB, blob), ZOP_PARAM_END};
+  ~LongValues() {
+    ZopFreeStringU(string);
+    ZopResizeXStringU(&bytes, 0);
+    ZopResizeBlobU(&blob, 0);
+  }
+};
+
+TEST_P(WholeCalls, ValuesOfAnyLengthGoThereAndBack) {
+  functions[u"Z_ECHO"] = [](ZOP_HANDLE server) {
+    LongValues values;
+    if (const ZOP_RC rc = ZopGetDataU(server, values.parameters, nullptr)) return rc;
+    return ZopSendDataU(server, values.parameters, nullptr);
+  };
+  connect();
+  for (const u32 length : {0, 1, 65534, 65535, 70000}) {
+    LongValues sent, received;
+    std::string content;
+    for (u32 i = 0; i < length; ++i) content += static_cast<char>('a' + i % 23);
+    sent.string = ZopAllocStringU(length);
+    ASSERT_EQ(ZopResizeXStringU(&sent.bytes, length), ZOP_OK);
+    ASSERT_EQ(ZopResizeBlobU(&sent.blob, length), ZOP_OK);
+    std::ranges::copy(content, sent.string);
+    std::ranges::copy(content, sent.bytes.data);
+    std::ranges::copy(content, sent.blob.data);
+    ASSERT_EQ(call(u"Z_ECHO", sent.parameters, received.parameters), ZOP_OK) << length;
+    EXPECT_TRUE(received.string == content) << length;
+    const Bytes expected(content.begin(), content.end());
+    EXPECT_TRUE(Bytes(received.bytes.data, received.bytes.data + received.bytes.length) ==
+                expected);
+    EXPECT_TRUE(Bytes(received.blob.data, received.blob.data + received.blob.length) == expected);
+  }
+}
+
+TEST_P(WholeCalls, TablesTravelPlainCutOrCompressed) {
+  change = [](ITAB_H table) { set_flight(ItAppLineU(table), -1); };
+  for (const auto& [level, id] : {std::pair{0u, kIdLine},
+                                  {kAllowsCutLines, kIdCutLine},
+                                  {kAllowsCompression, kIdCompressedPiece}}) {
+    serve = [this, level](ZOP_HANDLE server) {
+      VEM_UC name[ZOP_NAME_UNITS];
+      while (ZopGetNameU(server, name) == ZOP_OK) {
+        block_of(server).compression_level = level;
+        functions.at(name)(server);
+      }
+      return ZOP_OK;
+    };
+    connect(false);
+    block_of(client).wide_area = true;
+    for (const i32 lines : {0, 1, 500}) {
+      block_of(client).compression_level = level;
+      exchange(table_of_flights(lines).get());
+    }
+    EXPECT_FALSE(containers(sent_by(kRoleClient), id).empty()) << id;
+    EXPECT_FALSE(containers(sent_by(kRoleServer), id).empty()) << id;
+    hang_up();
+  }
+}
+
+void change_somehow(ITAB_H table, u32 step) {
+  const u32 line = step * 7 % (ItFillU(table) + 1) + 1;
+  if (void* changed = ItGupLineU(table, line)) set_flight(changed, 1000 + step);
+  if (step % 2 == 0) set_flight(ItInsLineU(table, line), 2000 + step);
+  if (step % 3 == 0) ItDelLineU(table, line / 2 + 1);
+  if (step % 5 == 0) set_flight(ItAppLineU(table), 3000 + step);
+  if (step % 17 == 0) ItFreeU(table);
+}
+
+TEST_P(WholeCalls, OnlyChangesTravelToAServerThatKeepsTheTable) {
+  mode = ZOP_ITMODE_KEEPALIVE;
+  u32 step = 0;
+  change = [&](ITAB_H table) { change_somehow(table, ++step); };
+  connect();
+  const OwnedTable table = table_of_flights(200);
+  exchange(table.get());
+  EXPECT_GT(sent_by(kRoleClient).size(), 1200u);
+  sent_by(kRoleServer);
+  for (int round = 0; round < 7; ++round) {
+    change_somehow(table.get(), ++step);
+    exchange(table.get());
+    EXPECT_LT(sent_by(kRoleClient).size(), 600u) << round;
+    EXPECT_LT(sent_by(kRoleServer).size(), 600u) << round;
+  }
+}
+
+TEST_P(WholeCalls, TablesStayEqualInEveryModeOverManyCalls) {
+  u32 step = 0;
+  change = [&](ITAB_H table) { change_somehow(table, ++step); };
+  connect();
+  OwnedTable tables[] = {table_of_flights(40), table_of_flights(3)};
+  for (u32 round = 0; round < 60; ++round) {
+    SCOPED_TRACE(round);
+    mode = round / 4 % 3;
+    if (round % 11 == 10) tables[1] = table_of_flights(round);
+    const ITAB_H table = tables[round % 5 / 3].get();
+    change_somehow(table, ++step);
+    ASSERT_NO_FATAL_FAILURE(exchange(table));
+  }
+  hang_up();
+}
+
+TEST_P(WholeCalls, ATableByValueIsTheServersOwnCopy) {
+  mode = ZOP_ITMODE_KEEPALIVE;
+  connect();
+  const OwnedTable table = table_of_flights(5);
+  exchange(table.get());
+  mode = ZOP_ITMODE_BYVALUE;
+  raises = true;
+  change = [](ITAB_H copy) { ItDelLineU(copy, 1); };
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_EQ(call(u"Z_FLIGHTS", nullptr, nullptr, FlightsParameter(table.get())), ZOP_EXCEPTION);
+    EXPECT_EQ(seen.size(), 5u);
+    EXPECT_EQ(ItFillU(table.get()), 5u);
+    EXPECT_EQ(ItFillU(kept.at(0).get()), 5u);
+  }
+}
+
+TEST_P(WholeCalls, CallsLeaveNoMemoryBehind) {
+  connect();
+  const auto some_calls = [&] {
+    for (mode = ZOP_ITMODE_BYREFERENCE; mode <= ZOP_ITMODE_BYVALUE; ++mode) {
+      const OwnedTable table = table_of_flights(20);
+      for (const bool raising : {false, true, false}) {
+        raises = raising;
+        EXPECT_EQ(call(u"Z_FLIGHTS", nullptr, nullptr, FlightsParameter(table.get())),
+                  raises ? ZOP_EXCEPTION : ZOP_OK);
+      }
+    }
+  };
+  some_calls();
+  const i64 before = heap_blocks_in_use();
+  for (int round = 0; round < 30; ++round) some_calls();
+  EXPECT_LT(heap_blocks_in_use() - before, 25);  // the server may be in the middle of its cleaning
+}
+
+TEST_P(WholeCalls, AfterAnExceptionTheNextCallWorksAndTheTableIsInStep) {
+  change = [](ITAB_H table) { set_flight(ItAppLineU(table), 77); };
+  connect();
+  const OwnedTable table = table_of_flights(30);
+  for (int round = 0; round < 3; ++round) {
+    raises = true;
+    ASSERT_EQ(call(u"Z_FLIGHTS", nullptr, nullptr, FlightsParameter(table.get())), ZOP_EXCEPTION);
+    EXPECT_EQ(exception(), u"FULL");
+    raises = false;
+    exchange(table.get());
+  }
+}
+
+TEST_P(WholeCalls, AServerMayAnswerWithoutReadingTheCall) {
+  functions[u"Z_DEAF"] = [](ZOP_HANDLE server) { return ZopRaiseU(server, u"not_now"); };
+  connect();
+  const OwnedTable table = table_of_flights(400);
+  ASSERT_EQ(call(u"Z_DEAF", nullptr, nullptr, FlightsParameter(table.get())), ZOP_EXCEPTION);
+  EXPECT_EQ(exception(), u"NOT_NOW");
+  exchange(table.get());
+}
+
+// Two Unicode programs that do not know it yet.
+class NarrowStart : public ConversationTest {
+ protected:
+  NarrowStart() {
+    may_agree_on_unicode = true;
+    functions[u"Z_RAISE"] = [](ZOP_HANDLE server) { return ZopRaiseU(server, u"NO"); };
+    functions[u"Z_DEAF"] = [](ZOP_HANDLE server) { return ZopSendDataU(server, {}, {}); };
+    functions[u"Z_ECHO"] = [](ZOP_HANDLE server) {
+      Texts texts = {u"??????", u"??????", u"??????"};
+      if (const ZOP_RC rc = ZopGetDataU(server, texts.parameters().data(), nullptr)) return rc;
+      return ZopSendDataU(server, texts.parameters().data(), nullptr);
+    };
+    connect(narrow_open_info());
+  }
+
+  struct Texts {
+    VEM_UC text[7], wide[7], terminated[7];
+
+    std::vector<ZOP_PARAMETER> parameters() {
+      return {{u"T", 1, ZOPTYPE_CHAR, 12, text},
+              {u"W", 1, ZOPTYPE_WIDE_2, 12, wide},
+              {u"S", 1, ZOPTYPE_WSTRING, 12, terminated},
+              ZOP_PARAM_END};
+    }
+  };
+
+  void expect_echo() {
+    Texts sent = {u"Größe ", u"Maß   ", u"für"}, received = {};
+    ASSERT_EQ(call(u"Z_ECHO", sent.parameters().data(), received.parameters().data()), ZOP_OK);
+    EXPECT_EQ(TextView(received.text), sent.text);
+    EXPECT_EQ(TextView(received.wide), sent.wide);
+    EXPECT_EQ(TextView(received.terminated), sent.terminated);
+  }
+};
+
+TEST_F(NarrowStart, TheFirstCallKeepsItsWideTextsAndOneHeaderIsEnough) {
+  expect_echo();
+  expect_echo();
+  EXPECT_EQ(containers(sent_by(kRoleClient), kIdProtocolHeader).size(), 1u);
+  EXPECT_EQ(containers(sent_by(kRoleServer), kIdProtocolHeader).size(), 1u);
+}
+
+TEST_F(NarrowStart, AServerThatChangesOverFirstSaysSo) {
+  ASSERT_EQ(call(u"Z_RAISE"), ZOP_EXCEPTION);
+  for (int i = 0; i < 3; ++i) expect_echo();
+}
+
+TEST_F(NarrowStart, AClientThatChangesOverFirstSaysSo) {
+  ASSERT_EQ(call(u"Z_DEAF"), ZOP_OK);
+  for (int i = 0; i < 3; ++i) expect_echo();
+}
+
+// Doubles N.
+ZOP_RC serve_double(ZOP_HANDLE handle) {
+  i32 n = 0;
+  const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_INT, n), ZOP_PARAM_END};
+  if (const ZOP_RC rc = ZopGetDataU(handle, values, nullptr)) return rc;
+  n *= 2;
+  return ZopSendDataU(handle, values, nullptr);
+}
+
+ZOP_RC dispatch_double(ZOP_HANDLE handle) {
+  VEM_UC name[ZOP_NAME_UNITS];
+  if (const ZOP_RC rc = ox_ZopGetName(handle, name)) return rc;
+  return TextView(name) == u"Z_DOUBLE" ? serve_double(handle) : ZOP_NOT_FOUND;
+}
+
+TEST_P(WholeCalls, CallsBackAreServedByInstalledFunctionsOrByTheProgram) {
+  zop_call_hooks.dispatch_internal = dispatch_double;
+  functions[u"Z_ASK"] = [](ZOP_HANDLE server) {
+    i32 n = 0;
+    const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_INT, n), ZOP_PARAM_END};
+    ZopGetDataU(server, values, nullptr);
+    for (const VEM_UC* back : {u"Z_DOUBLE", u"Z_DOUBLE", u"Z_PROGRAMS", u"Z_DOUBLE"}) {
+      EXPECT_EQ(ZopCallReceiveU(server, back, values, values, nullptr, nullptr), ZOP_OK);
+    }
+    return ZopSendDataU(server, values, nullptr);
+  };
+  connect();
+  i32 n = 3;
+  const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_INT, n), ZOP_PARAM_END};
+  ASSERT_EQ(call(u"Z_ASK", values, values), ZOP_CALL);
+  EXPECT_EQ(block_of(client).pending_calls, 1u);
+  VEM_UC name[ZOP_NAME_UNITS];
+  ASSERT_EQ(ZopGetNameU(client, name), ZOP_OK);
+  EXPECT_EQ(TextView(name), u"Z_PROGRAMS");
+  ASSERT_EQ(serve_double(client), ZOP_OK);
+  ASSERT_EQ(ZopReceiveU(client, values, nullptr, nullptr), ZOP_OK);
+  EXPECT_EQ(n, 48);
+  EXPECT_EQ(block_of(client).pending_calls, 0u);
+}
+
+// ---- Recording and replay -----------------------------------------------------------------------
+
+class RecordedCalls : public WholeCalls {
+ protected:
+  static constexpr u32 kPrefix = 8;
+
+  RecordedCalls() {
+    zopio_register_driver(kTypePlayback, zop_playback_driver());
+    self_ = this;
+    zop_hooks.dispatch = [](ZOP_HANDLE handle) {
+      VEM_UC name[ZOP_NAME_UNITS];
+      const ZOP_RC rc = ox_ZopGetName(handle, name);
+      return rc != ZOP_OK ? rc : self_->functions.at(name)(handle);
+    };
+    outer = pair.open(GetParam().info());
+  }
+
+  void record(const VEM_UC* function, ITAB_H table) {
+    ASSERT_EQ(ox_ZopPlaybackCall(function, nullptr, FlightsParameter(table), recording.get(),
+                                 "12345678", kPrefix, outer),
+              ZOP_OK);
+  }
+  ZOP_RC replay() { return ox_ZopPlayback(recording.get(), kPrefix, outer); }
+
+  OwnedTable recording{ItCreateU(u"RECORDING", kPrefix + kPlaybackChunk, 0, 0)};
+  ZOP_HANDLE outer;
+
+ private:
+  static inline RecordedCalls* self_;
+};
+
+INSTANTIATE_TEST_SUITE_P(, RecordedCalls,
+                         testing::Values(Partner{"Unicode", unicode_open_info, 16000},
+                                         Partner{"OneByte", narrow_open_info, 16000}),
+                         testing::PrintToStringParamName());
+
+TEST_P(RecordedCalls, AreServedInTheirOrder) {
+  std::vector<Flights> served;
+  change = [&](ITAB_H table) { served.push_back(flights_in(table)); };
+  const OwnedTable many = table_of_flights(900), few = table_of_flights(2);
+  record(u"Z_FLIGHTS", many.get());
+  record(u"Z_FLIGHTS", few.get());
+  ASSERT_GT(ItFillU(recording.get()), 2u);
+  EXPECT_EQ(replay(), ZOP_OK) << error_file();
+  EXPECT_EQ(served, (std::vector{flights_in(many.get()), flights_in(few.get())}));
+}
+
+TEST_P(RecordedCalls, FailAsAWholeWhenOneRaises) {
+  record(u"Z_RAISE", nullptr);
+  record(u"Z_FLIGHTS", table_of_flights(1).get());
+  const Function raisers[] = {
+      [](ZOP_HANDLE server) { return ZopRaiseU(server, u"full"); },
+      [](ZOP_HANDLE server) { return ZopRaiseErrorMessageU(server, u"full", nullptr, u"why"); }};
+  for (const Function& raiser : raisers) {
+    functions[u"Z_RAISE"] = raiser;
+    EXPECT_EQ(replay(), ZOP_FAILURE);
+    EXPECT_EQ(TextView(zop_get_message()), u"FULL raised by external server");
+    EXPECT_TRUE(seen.empty());
+  }
+}
+
+TEST_P(RecordedCalls, AreJudgedAsTheCallerWhoBroughtThem) {
+  record(u"Z_FLIGHTS", table_of_flights(1).get());
+  block_of(outer).logon_handler = [](ZOP_HANDLE, const ZOP_AUTHORITY* call, VEM_UC*) {
+    return i32{TextView(call->user) != u"ALICE"};
+  };
+  set_text(block_of(outer).logon.user, u"EVE");
+  EXPECT_EQ(replay(), ZOP_FAILURE);
+  EXPECT_TRUE(seen.empty());
+  set_text(block_of(outer).logon.user, u"ALICE");
+  EXPECT_EQ(replay(), ZOP_OK);
+  EXPECT_EQ(seen.size(), 1u);
+}
+
+}  // namespace

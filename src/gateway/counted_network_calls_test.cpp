@@ -1,0 +1,54 @@
+#include "gateway/counted_network_calls.h"
+
+#include "gateway/test_connects.h"
+#include "network/network_calls.h"
+
+namespace connect_test {
+namespace {
+
+using CountedNetworkCalls = ConnectTest;
+
+TEST_F(CountedNetworkCalls, CountWhileTheRecordIsActive) {
+  static GwStatistics record = {};
+  gw_statistics = &record;
+  NiHandle hdl = -1;
+  ASSERT_EQ(GwNiConnect(kHost, service.c_str(), 5000, &hdl), 0);
+  peer = listener.accept();
+  char bytes[300] = {};
+  i32 length = 0;
+  EXPECT_EQ(GwWrite(hdl, bytes, 300, -1, &length), 0);
+  EXPECT_EQ(record.writes.operations.units, 0u);
+
+  record.active = 1;
+  record.writes.bytes = {999, 999'900};
+  EXPECT_EQ(GwWrite(hdl, bytes, 300, -1, nullptr), 0);
+  EXPECT_EQ(record.writes.bytes.millions, 1000u);
+  EXPECT_EQ(record.writes.bytes.units, 200u);
+
+  EXPECT_EQ(GwRead(hdl, bytes, 300, 2, &length), NIETIMEOUT);
+  peer.close();
+  EXPECT_EQ(GwRead(hdl, bytes, 300, -1, &length), NIECONN_BROKEN);
+  EXPECT_EQ(record.reads.operations.units, 1u);
+  EXPECT_EQ(record.reads.timeouts.units, 1u);
+  EXPECT_EQ(record.reads.bytes.units, 0u);
+  EXPECT_GE(record.reads.shortest, 1000u);
+  EXPECT_EQ(record.ni_errors, 0u);
+
+  NiCloseHandle(hdl);
+  EXPECT_EQ(GwRead(hdl, bytes, 300, -1, &length), NIEINVAL);
+  EXPECT_EQ(record.ni_errors, 1u);
+  u16 port = 0;
+  EXPECT_NE(GwServToNo(u"no-such-service", &port), 0);
+  EXPECT_EQ(record.service_to_number_failures, 1u);
+  gw_statistics = nullptr;
+}
+
+TEST_F(CountedNetworkCalls, NameLookupsCanBeSwitchedOff) {
+  const u32 address = network_test::loopback(0).ipv4;
+  GwSetNoNameLookup(1);
+  EXPECT_EQ(GwAddrToHost(&address), u"127.0.0.1"s);
+  GwSetNoNameLookup(0);
+}
+
+}  // namespace
+}  // namespace connect_test

@@ -1,0 +1,298 @@
+#include "gateway/open_client_connection.h"
+
+#include "core/environment_cache.h"
+#include "core/transport_drivers.h"
+#include "gateway/conversation_settings.h"
+#include "gateway/cpic_texts.h"
+#include "gateway/driver_steps.h"
+#include "gateway/logon_record.h"
+#include "gateway/send_and_end.h"
+#include "gateway/start_conversation.h"
+#include "text/formatted_text.h"
+
+using cpix::kDone, cpix::kFailed;
+
+namespace {
+
+enum PartnerType : VEM_UC {
+  kApplicationServer = u'I',
+  kStartedProgram = u'E',
+  kRegisteredProgram = u'R',
+  kEarlierSystem = u'C',  // the side-info file tells where it is
+};
+
+// One open, with all that the core has handed down.
+struct Request {
+  ZopCntl& connection;
+  ZopOpenInfo& info;
+  ZopOpenOptions& options;
+  ZopDriverBlock& block;
+
+  PartnerType type() const {
+    const bool is_known = TextView(u"CER").find(info.kind) != TextView::npos;
+    return is_known ? static_cast<PartnerType>(info.kind) : kApplicationServer;
+  }
+  bool is_protected() const { return options.qap_mode == kQapModeOn; }
+  const u8* id() const { return block.cpix.conv_id.data(); }
+};
+
+template <std::size_t N>
+TextView trimmed(const VEM_UC (&field)[N]) {
+  return without_trailing_blanks(text_of(field));
+}
+
+// ---- Routes ----------------------------------------------------------------------------------
+constexpr TextView kHostMark = u"/H/";
+constexpr TextView kServiceMark = u"/S/";
+
+bool is_route(TextView host) { return host.starts_with(u'/'); }
+
+TextView up_to_slash(TextView text) { return text.substr(0, text.find(u'/')); }
+
+// What follows the last "/H/"; empty when there is none.
+TextView last_hop(TextView route) {
+  const std::size_t mark = route.rfind(kHostMark);
+  return route.substr(mark == TextView::npos ? route.size() : mark + kHostMark.size());
+}
+
+// ---- Failures --------------------------------------------------------------------------------
+void zop_cpix_connect_error(const Request& request, TextView headline) {
+  cpix::ConnectMessage message(headline);
+  const VEM_UC* const destination = request.connection.destination;
+  if (!is_unset(destination) && destination[0] != u'<') {
+    message.add(u"DEST=", destination);
+    message.append(u", ");
+  }
+  message.add(u"GWHOST=", text_of(request.options.gateway_host));
+  message.add(u", GWSERV=", text_of(request.info.gateway_service));
+  if (request.type() == kApplicationServer) {
+    message.add(u", ASHOST=", text_of(request.options.host));
+    message.add(u", SYSNR=", text_of(request.info.system_number));
+  } else {
+    if (request.type() == kStartedProgram) message.add(u", TPHOST=", text_of(request.info.tp_host));
+    message.add(u", TPNAME=", text_of(request.options.host));
+  }
+  message.set(CpicErrInfoText());
+}
+
+void zop_cpix_lb_error(const Request& request, TextView headline, bool with_details) {
+  cpix::ConnectMessage message(headline);
+  message.add(u"MSHOST=", text_of(request.options.host));
+  message.add(u", Y5NAME=", text_of(request.info.system_name));
+  message.add(u", GROUP=", text_of(request.info.group));
+  message.set(with_details ? cpix::error_text() : u"");
+}
+
+// Whether the layer's last failure is a shortage, here or at the gateway: a later try may succeed.
+bool is_shortage() {
+  constexpr u32 kShortages[] = {CANT_GET_MEMORY, CONN_EXCEEDED,    MEM_OVERFLOW,
+                                C_NO_MEM,        MAX_CPIC_CLIENTS, TP_NOTREGISTERED};
+  u32 error = 0;
+  VEM_ICMGERR_RC(&error);
+  return std::ranges::count(kShortages, error) != 0;
+}
+
+i32 fail_connect(const Request& request, TextView headline, u32 rc,
+                 u32 line = std::source_location::current().line()) {
+  const IoCode code = is_shortage() ? ZOPIO_ERROR_BUSY : ZOPIO_ERROR_SYSERROR;
+  request.block.cpix.last_rc = rc;
+  zop_cpix_connect_error(request, headline);
+  cpix::end_conversation(request.block.cpix);
+  return cpix::fail(code, line);
+}
+
+// ---- Logon groups ----------------------------------------------------------------------------
+i32 ask_load_balancer(const Request& request) {
+  const auto [get_server, get_server_qap] = cpix::load_balancer;
+  if (get_server == nullptr || get_server_qap == nullptr) return cpix::kBalancingNotStarted;
+  ZopOpenOptions& options = request.options;
+  u32* const address = &request.block.cpix.lb_scratch;
+  const platform::LockGuard guard(zop_cpix_lock);
+  if (!request.is_protected()) return get_server(&request.info, address, &options);
+
+  decltype(options.qap_partnername) name = {};
+  const i32 choice =
+      get_server_qap(&request.info, &options, options.qap_partnername, name, address);
+  if (choice == cpix::kServerChosen) set_text(options.qap_partnername, text_of(name));
+  return choice;
+}
+
+i32 choose_server(const Request& request) {
+  const i32 choice = ask_load_balancer(request);
+  if (choice == cpix::kServerChosen) return kDone;
+  if (choice == cpix::kBalancingNotStarted) {
+    zop_cpix_lb_error(request, u"Initialize for Load Balancing failed", false);
+  } else if (choice == cpix::kGroupNotFound) {
+    const TextView group = trimmed(request.info.group);
+    VEM_UC headline[100];
+    snprintfTruncU16(headline, std::size(headline), u"Selected group %.*s not found",
+                     static_cast<int>(group.size()), group.data());
+    zop_cpix_lb_error(request, headline, false);
+  } else {
+    zop_cpix_lb_error(request, u"Connect to message server failed", true);
+  }
+  return cpix::fail(ZOPIO_ERROR_LOAD_BALANCING);
+}
+
+// The host that the connection will name as its partner: the chosen one, on the gateway's route.
+void note_chosen_host(const Request& request) {
+  const TextView gateway = trimmed(request.options.gateway_host);
+  const TextView route = is_route(gateway) ? gateway : u"";
+  const TextView hop = last_hop(route);
+  const TextView parts[] = {route.substr(0, route.size() - hop.size()),
+                            trimmed(request.info.tp_host), hop.substr(up_to_slash(hop).size())};
+  auto& host = request.options.host;
+  std::size_t length = 0;
+  for (const TextView part : parts)
+    length += part.copy(host + length, std::size(host) - 1 - length);
+  host[length] = 0;
+}
+
+// ---- The conversation ------------------------------------------------------------------------
+i32 put_first_data(const Request& request) {
+  ZopDriverBlock* const block = &request.block;
+  if (request.info.application_server != u'R') {
+    const LogonRecord record = zop_cpix_make_logon_record(request.info);
+    return zop_drv_buffer_put(block, record.data(), record.size());
+  }
+  if (ox_drvstate(block, kEventApplicationServer) != 0) return kFailed;
+  const ServerMarker marker = zop_cpix_make_marker(request.info);
+  return zop_drv_buffer_put(block, marker.data(), marker.size());
+}
+
+// Whom the layer is asked for; what stays empty, it looks up itself. There is room for all that the
+// records hold, so that a name that is too long is refused and not cut into another.
+struct Partner {
+  using Name = decltype(ZopOpenOptions::gateway_host);
+  Name gateway_host;
+  Name service;
+  Name lu;
+  Name tp;
+};
+
+// A route's own service also gives the system number.
+void find_service(const Request& request, Partner& partner) {
+  const TextView gateway = text_of(partner.gateway_host);
+  if (gateway.empty()) return;
+  if (const TextView routed = zop_cpix_route_service(gateway); !routed.empty()) {
+    set_text(partner.service, routed);
+    if (routed.size() >= 2)
+      set_padded(request.info.system_number, routed.substr(routed.size() - 2));
+    return;
+  }
+  constexpr TextView kPrefix = u"vemgw";
+  const TextView name = trimmed(request.info.gateway_service);
+  if (!name.starts_with(kPrefix)) {
+    set_text(partner.service, name);
+    return;
+  }
+  const TextView rest = name.substr(kPrefix.size());
+  const bool is_secure = rest.size() > 2 && rest[2] == u's';
+  set_text(partner.service, is_secure ? u"48" : u"33");
+  rest.copy(partner.service + 2, 2);
+}
+
+void find_lu_and_tp(const Request& request, Partner& partner) {
+  if (request.type() == kEarlierSystem) return;
+  const bool is_program = request.type() != kApplicationServer;
+  const TextView lu = is_program ? trimmed(request.info.tp_host) : trimmed(request.options.host);
+  const bool is_gateway_route = is_route(lu) && lu == text_of(partner.gateway_host);
+  set_text(partner.lu, is_gateway_route ? zop_cpix_route_host(lu) : lu);
+
+  if (is_program) {
+    set_text(partner.tp, trimmed(request.options.host));
+  } else if (!is_unset(request.info.system_number)) {
+    snprintfTruncU16(partner.tp, std::size(partner.tp), u"vemdp%.2s", request.info.system_number);
+  }
+}
+
+CpicQapData protection_of(const ZopOpenOptions& options) {
+  CpicQapData data = {.mode = kQapModeOn,
+                      .qop = cpix::quality_of_protection(options.qap_qop),
+                      .role = kQapInitiator};
+  set_text(data.partnername, text_of(options.qap_partnername));
+  set_text(data.myname, options.qap_myname[0] != 0 ? text_of(options.qap_myname) : u" ");
+  set_text(data.lib, text_of(options.qap_lib));
+  return data;
+}
+
+i32 zop_cpix_init_conversation(const Request& request) {
+  constexpr i32 kTraceLevel = 2;
+  Partner partner = {};
+  set_text(partner.gateway_host, trimmed(request.options.gateway_host));
+  find_service(request, partner);
+  find_lu_and_tp(request, partner);
+
+  ZopCntl& connection = request.connection;
+  const CpicQapData protection = protection_of(request.options);
+  if (request.is_protected()) connection.qap_protected = true;
+  if (const u32 rc = VEM_STINIT3(request.block.cpix.conv_id.data(), connection.destination,
+                                 partner.lu, partner.tp, partner.gateway_host, partner.service,
+                                 request.type(), connection.traced ? kTraceLevel : 0,
+                                 request.is_protected() ? &protection : nullptr, nullptr)) {
+    return fail_connect(request, u"Connect to VEM gateway failed", rc);
+  }
+  cpix::take_conversation(&request.block);
+
+  const auto lu_length = static_cast<u32>(text_of(partner.lu).size());
+  const u32 rc = lu_length != 0 ? STSPLN(request.id(), partner.lu, &lu_length, nullptr) : CM_OK;
+  return rc == CM_OK ? kDone : fail_connect(request, u"Cannot set Y/5 or Ext. Hostname", rc);
+}
+
+i32 zop_cpix_set_security(const Request& request) {
+  constexpr u32 kSecurityByProgram = 2;
+  if (text_or_empty(zop_getenv(u"ZOP_Y4SECU")).starts_with(u'0')) return kDone;
+  const auto set = [&](auto setter, TextView value) {
+    const auto length = static_cast<u32>(value.size());
+    return setter(request.id(), value.data(), &length, nullptr);
+  };
+  if (const u32 rc = STSCST(request.id(), &kSecurityByProgram, nullptr)) {
+    return fail_connect(request, u"Set Security_Type failed", rc);
+  }
+  if (const u32 rc = set(STSCSU, trimmed(request.info.user))) {
+    return fail_connect(request, u"Set Security_User failed", rc);
+  }
+  if (const u32 rc = set(STSCSP, trimmed(request.info.password))) {
+    return fail_connect(request, u"Set Security_Password failed", rc);
+  }
+  return kDone;
+}
+
+i32 open(const Request& request) {
+  ZopDriverBlock* const block = &request.block;
+  ox_drvstate(block, kEventCreateUuid);
+  block->cpix = {.closed = true};
+
+  const bool is_balanced = !trimmed(request.info.group).empty();
+  if (is_balanced && choose_server(request) != kDone) return kFailed;
+  if (put_first_data(request) != kDone) return kFailed;
+  if (request.type() == kRegisteredProgram) ox_drvstate(block, kEventDeltaOff);
+  if (zop_cpix_init_conversation(request) != kDone) return kFailed;
+  if (request.type() == kEarlierSystem && zop_cpix_set_security(request) != kDone) return kFailed;
+
+  const u32 rc = STALLC(request.id(), nullptr);
+  if (is_balanced) note_chosen_host(request);
+  if (rc != CM_OK) {
+    return fail_connect(request, u"Connect from VEM gateway to ZOP server failed", rc);
+  }
+  block->cpix.closed = false;
+  return kDone;
+}
+
+}  // namespace
+
+i32 zop_cpix_open(ZopCntl* connection, ZopOpenInfo* info, ZopDriverBlock* block,
+                  ZopOpenOptions* options) {
+  if (options != nullptr) return open({*connection, *info, *options, *block});
+  ZopOpenOptions plain = {};
+  set_text(plain.host, trimmed(info->host));
+  return open({*connection, *info, plain, *block});
+}
+
+TextView zop_cpix_route_host(TextView route) { return up_to_slash(last_hop(route)); }
+
+TextView zop_cpix_route_service(TextView route) {
+  const TextView hop = is_route(route) ? last_hop(route) : u"";
+  const std::size_t mark = hop.find(kServiceMark);
+  return mark == TextView::npos ? u"" : up_to_slash(hop.substr(mark + kServiceMark.size()));
+}

@@ -1,0 +1,463 @@
+// Whole calls over TCP, through the stand-in gateway and the public interface alone.
+#include "remote_calls.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <semaphore>
+#include <sstream>
+
+#include "stand_in/gateway_messages.h"
+
+namespace remote {
+namespace {
+
+using namespace std::chrono_literals;
+using enum Partner;
+using Clock = std::chrono::steady_clock;
+
+struct RemoteCalls : Test {};
+struct EveryPartner : Test, testing::WithParamInterface<Partner> {};
+struct EveryProgram : EveryPartner {};
+INSTANTIATE_TEST_SUITE_P(RemoteCalls, EveryPartner, all_partners());
+INSTANTIATE_TEST_SUITE_P(RemoteCalls, EveryProgram, programs());
+
+ZOP_RC await_arrival(ZOP_HANDLE connection) {
+  ZOP_RC rc;
+  while ((rc = ZopListenU(connection)) == ZOP_RETRY) std::this_thread::sleep_for(1ms);
+  return rc;
+}
+
+// ---- Values and tables -------------------------------------------------------------------------
+TEST_P(EveryPartner, AddsTwoNumbers) {
+  Site site;
+  const ZOP_HANDLE connection = site.connect(GetParam());
+  EXPECT_EQ(add(connection, 20, 22), (Sum{ZOP_OK, 42}));
+  ZopCloseU(connection);
+}
+
+TEST_P(EveryPartner, TakesAndReturnsTablesOfManyBuffers) {
+  Site site;
+  for (const std::size_t count : {0, 1, 150, 3000}) {
+    const ZOP_HANDLE connection = site.connect(GetParam());
+    Lines lines = random_lines(count);
+    EXPECT_EQ(mirror(connection, &lines), ZOP_OK) << last_error().message;
+    EXPECT_TRUE(lines == mirrored(random_lines(count))) << count;
+    ZopCloseU(connection);
+  }
+}
+
+TEST_P(EveryPartner, SpeaksTwoBytesACharacter) {
+  Site site;
+  EXPECT_EQ(echo(site.connect(GetParam(), "PCS=2"), u"Grüße Ω€"), u"Grüße Ω€");
+}
+
+TEST_P(EveryPartner, RaisesAnException) {
+  Site site;
+  VEM_UC* exception = nullptr;
+  ASSERT_EQ(add(site.connect(GetParam()), INT32_MAX, 1, u"Z_ADD", &exception).rc, ZOP_EXCEPTION);
+  EXPECT_EQ(narrow(exception), "OVERFLOW");
+}
+
+TEST_P(EveryPartner, SaysThatAFunctionIsUnknown) {
+  Site site;
+  EXPECT_EQ(add(site.connect(GetParam()), 1, 2, u"Z_NOWHERE").rc, ZOP_SYS_EXCEPTION);
+  const Error error = last_error();
+  EXPECT_TRUE(error.says("Z_NOWHERE")) << error.message;
+}
+
+TEST_P(EveryPartner, AnswersWhileTheClientListens) {
+  Site site;
+  const ZOP_HANDLE connection = site.connect(GetParam());
+  int32_t value = 21;
+  const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, value),
+                                     ZOP_PARAM(u"B", ZOPTYPE_INT, value), ZOP_PARAM_END};
+  const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, value), ZOP_PARAM_END};
+  ASSERT_EQ(ZopCallU(connection, u"Z_ADD", importing, nullptr), ZOP_OK);
+  ASSERT_EQ(await_arrival(connection), ZOP_OK);
+  EXPECT_EQ(ZopReceiveU(connection, exporting, nullptr, nullptr), ZOP_OK);
+  EXPECT_EQ(value, 42);
+}
+
+TEST_P(EveryPartner, IsReachedThroughGatewaysOfEveryVersion) {
+  for (uint8_t version = 1; version <= 6; ++version) {
+    Site site({.misbehaviour = {.version = version}});
+    const ZOP_HANDLE connection = site.connect(GetParam());
+    Lines lines = random_lines(1200);
+    EXPECT_EQ(mirror(connection, &lines), ZOP_OK) << +version << ": " << last_error().message;
+    EXPECT_TRUE(lines == mirrored(random_lines(1200))) << +version;
+    ZopCloseU(connection);
+  }
+}
+
+// Every length around the end of a buffer, where the end marker is split or travels alone.
+TEST_F(RemoteCalls, MessagesOfEveryLengthAroundABufferArrive) {
+  ZopInstallFunctionU(
+      u"Z_BYTES",
+      [](ZOP_HANDLE connection) {
+        ZOP_XSTRING bytes = ZOP_XSTRING_INIT;
+        const ZOP_PARAMETER value[] = {ZOP_PARAM(u"X", ZOPTYPE_XSTRING, bytes), ZOP_PARAM_END};
+        ZOP_RC rc = ZopGetDataU(connection, value, nullptr);
+        if (rc == ZOP_OK) rc = ZopSendDataU(connection, value, nullptr);
+        ZopResizeXStringU(&bytes, 0);
+        return rc;
+      },
+      nullptr);
+  Site site;
+  site.register_server();
+  Lines source = random_lines(170);
+  for (uint32_t length = 15'400; length < 16'010; ++length) {
+    ZOP_XSTRING sent = {length, reinterpret_cast<uint8_t*>(source.data())};
+    ZOP_XSTRING received = ZOP_XSTRING_INIT;
+    const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"X", ZOPTYPE_XSTRING, sent), ZOP_PARAM_END};
+    const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"X", ZOPTYPE_XSTRING, received), ZOP_PARAM_END};
+    const ZOP_HANDLE connection = site.open(kRegistered);
+    ASSERT_EQ(ZopCallReceiveU(connection, u"Z_BYTES", importing, exporting, nullptr, nullptr),
+              ZOP_OK)
+        << length << ": " << last_error().message;
+    ASSERT_EQ(received.length, length);
+    ASSERT_EQ(std::memcmp(received.data, sent.data, length), 0);
+    ZopResizeXStringU(&received, 0);
+    ZopCloseU(connection);
+  }
+}
+
+// ---- The application server --------------------------------------------------------------------
+TEST_F(RemoteCalls, AnApplicationServerGetsTheLogonInItsDialect) {
+  const auto who = [](const stand_in::Call& call) {
+    stand_in::Reply reply;
+    reply.exception = call.client + call.user + call.language + std::to_string(call.char_size);
+    return reply;
+  };
+  Site site({.functions = {{"Z_WHO", who}}});
+  for (const std::string size : {"1", "2"}) {
+    const ZOP_HANDLE connection = site.open(kApplicationServer, "PCS=" + size);
+    EXPECT_EQ(echo(connection, u"Grüße!  "), u"Grüße!  ");
+    VEM_UC* exception = nullptr;
+    ASSERT_EQ(add(connection, 0, 0, u"Z_WHO", &exception).rc, ZOP_EXCEPTION);
+    EXPECT_EQ(narrow(exception), "001TESTERE" + size);
+    EXPECT_EQ(add(connection, 1, 2), (Sum{ZOP_OK, 3}));
+  }
+}
+
+TEST_F(RemoteCalls, ARefusedLogonLeavesNoConnection) {
+  const auto refuse = [](auto&) { return stand_in::Reply{.failure = "Name or password is wrong"}; };
+  Site site({.functions = {{"ZOPPING", refuse}}});
+  Error error;
+  EXPECT_EQ(site.open(kApplicationServer, "", &error), 0u);
+  EXPECT_TRUE(error.says("Name or password is wrong")) << error.message;
+  EXPECT_TRUE(site.gateway().await_connections(0));
+}
+
+TEST_F(RemoteCalls, AnOrdinaryCallIsOneRequestAndOneAnswer) {
+  Site site;
+  const ZOP_HANDLE connection = site.open(kApplicationServer);
+  const int before = site.gateway().messages();
+  for (int i = 0; i < 20; ++i) ASSERT_EQ(add(connection, i, i), (Sum{ZOP_OK, 2 * i}));
+  EXPECT_EQ(site.gateway().messages() - before, 2 * 20);
+}
+
+TEST_F(RemoteCalls, NoTraceHoldsThePassword) {
+  {
+    Site site;
+    ZopSetTraceU(0, ZOP_TRACE_WITH_VALUES);
+    ASSERT_EQ(add(site.open(kApplicationServer, "TRACE=1 PCS=1"), 1, 2), (Sum{ZOP_OK, 3}));
+    ZopCloseU(0);
+  }
+  std::ostringstream traces;
+  for (const auto& file : std::filesystem::directory_iterator(folder.path)) {
+    if (file.file_size() != 0) traces << std::ifstream(file.path()).rdbuf();
+  }
+  EXPECT_NE(traces.str().find("Z_ADD"), std::string::npos);
+  EXPECT_EQ(traces.str().find("SECRET"), std::string::npos);
+}
+
+// ---- Registered programs -----------------------------------------------------------------------
+TEST_F(RemoteCalls, ARegisteredProgramServesOneCallAConversation) {
+  Site site;
+  site.register_server();
+  for (int i = 0; i < 3; ++i) {
+    const ZOP_HANDLE connection = site.open(kRegistered);
+    EXPECT_EQ(add(connection, i, 1), (Sum{ZOP_OK, i + 1}));
+    EXPECT_EQ(add(connection, i, 2).rc, ZOP_CLOSED);
+    ZopCloseU(connection);
+  }
+}
+
+TEST_F(RemoteCalls, ARegisteredProgramServesCallersOfBothDialectsInTurn) {
+  Site site;
+  site.register_server();
+  for (const char* dialect : {"PCS=1", "PCS=2", "PCS=1", "PCS=1", "PCS=2", "PCS=2"}) {
+    const ZOP_HANDLE connection = site.open(kRegistered, dialect);
+    const auto& text = dialect[4] == '1' ? u"Grüße!  " : u"Grüße Ω€";
+    EXPECT_EQ(echo(connection, text), text) << dialect;
+    ZopCloseU(connection);
+  }
+}
+
+TEST_F(RemoteCalls, AnExclusiveProgramStaysWithItsCallerUntilItIsLetGo) {
+  Site site;
+  const ZOP_HANDLE connection = site.connect(kExclusive);
+  for (int i = 0; i < 10; ++i) ASSERT_EQ(add(connection, i, i), (Sum{ZOP_OK, 2 * i}));
+  EXPECT_EQ(set_exclusive(connection, u'N'), ZOP_OK);
+  EXPECT_EQ(add(connection, 1, 1).rc, ZOP_CLOSED);
+  EXPECT_EQ(add(site.open(kRegistered), 2, 3), (Sum{ZOP_OK, 5}));
+}
+
+TEST_F(RemoteCalls, AServerEndsWhenItsCallerCloses) {
+  for (const Partner partner : {kExclusive, kStarted}) {
+    Site site;
+    const ZOP_HANDLE connection = site.connect(partner);
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(add(connection, i, i), (Sum{ZOP_OK, 2 * i}));
+    ZopCloseU(connection);
+    EXPECT_EQ(site.last_server().await_end().rc, ZOP_CLOSED);
+    EXPECT_TRUE(site.gateway().await_connections(0));
+  }
+}
+
+TEST_F(RemoteCalls, AProgramThatIsNotThereIsNamed) {
+  Site site;
+  Error error;
+  EXPECT_EQ(site.open(kRegistered, "", &error), 0u);
+  EXPECT_EQ(error.group, ZOP_ERROR_BUSY);
+  EXPECT_TRUE(error.says("TPNAME=ORDERS") && error.says("tp not registered")) << error.message;
+}
+
+// One thread is client and server, and neither of them ever waits for the other.
+TEST_F(RemoteCalls, AServerWithOtherWorkListensWithoutWaiting) {
+  Site site;
+  const ZOP_HANDLE server = accept(site.registration());
+  ASSERT_EQ(ZopListenU(server), ZOP_RETRY);
+  const ZOP_HANDLE client = site.open(kRegistered);
+  VEM_UC yes = u'Y';
+  const ZOP_PARAMETER exclusive[] = {ZOP_PARAM(u"EXCLUSIV", ZOPTYPE_CHAR, yes), ZOP_PARAM_END};
+  for (const VEM_UC* function : {u"ZOP_SET_REG_SERVER_PROPERTY", u"ZOP_PING", u"Z_ADD"}) {
+    ASSERT_EQ(ZopCallU(client, function, exclusive, nullptr), ZOP_OK);
+    ASSERT_EQ(ZopListenU(client), ZOP_RETRY);
+    ASSERT_EQ(await_arrival(server), ZOP_OK);
+    ASSERT_EQ(ZopDispatchU(server), ZOP_OK);
+    ASSERT_EQ(ZopListenU(server), ZOP_RETRY);
+    ASSERT_EQ(ZopReceiveU(client, nullptr, nullptr, nullptr), ZOP_OK);
+  }
+  ZopCloseU(client);
+  EXPECT_EQ(await_arrival(server), ZOP_CLOSED);
+}
+
+TEST_F(RemoteCalls, WaitingForARequestEndsInTime) {
+  Site site;
+  const ZOP_HANDLE server = accept(site.registration());
+  const auto start = Clock::now();
+  EXPECT_EQ(ZopWaitForRequestU(server, 1), ZOP_RETRY);
+  EXPECT_GE(Clock::now() - start, 1s);
+  site.add_server([=] { return serve(server); });
+  EXPECT_EQ(add(site.open(kRegistered), 2, 3), (Sum{ZOP_OK, 5}));
+}
+
+TEST_F(RemoteCalls, RegistrationsAreCountedAndCancelled) {
+  Site site;
+  site.connect(kExclusive);
+  const ZOP_HANDLE waiting = accept(site.registration());
+  ASSERT_EQ(ZopListenU(waiting), ZOP_RETRY);
+  ASSERT_NE(accept(site.registration()), 0u);
+
+  const std::u16string port = wide(site.port);
+  std::array<uint32_t, 4> n = {};
+  ZOP_ERROR_INFO_EX error;
+  ASSERT_EQ(ZopCheckRegisterServerU(u"ORDERS", u"127.0.0.1", port.c_str(), &n[0], &n[1], &n[2],
+                                    &n[3], &error),
+            ZOP_OK);
+  EXPECT_EQ(n, (std::array<uint32_t, 4>{3, 1, 1, 1}));
+
+  ASSERT_EQ(ZopCancelRegisterServerU(u"ORDERS", u"127.0.0.1", port.c_str(), &n[0], &n[1], &error),
+            ZOP_OK);
+  EXPECT_EQ(n[1], 1u);
+  EXPECT_EQ(serve(waiting).error.group, ZOP_ERROR_CANCELLED);
+
+  site.shut_down();
+  EXPECT_EQ(ZopCancelRegisterServerU(u"ORDERS", u"127.0.0.1", port.c_str(), &n[0], &n[1], &error),
+            ZOP_FAILURE);
+  EXPECT_EQ(error.group, ZOP_ERROR_COMMUNICATION);
+}
+
+// ---- Another process ---------------------------------------------------------------------------
+// A server that gets its arguments later. Make it before the first thread.
+class ServerProcess {
+ public:
+  ServerProcess() {
+    int ends[2];
+    if (pipe(ends) != 0 || (id_ = fork()) < 0) std::abort();
+    close(ends[id_ == 0]);
+    pipe_ = ends[id_ != 0];
+    if (id_ != 0) return;
+    char line[256] = {};
+    std::istringstream words(read(pipe_, line, sizeof line - 1) > 0 ? line : "");
+    _exit(serve(accept({std::istream_iterator<std::string>(words), {}})).calls);
+  }
+
+  bool start(const Arguments& arguments) const {
+    std::string line;
+    for (const std::string& argument : arguments) line += argument + " ";
+    return write(pipe_, line.data(), line.size()) > 0;
+  }
+
+  int await_calls() const {
+    int status = 0;
+    waitpid(id_, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+
+ private:
+  pid_t id_;
+  int pipe_;
+};
+
+TEST_F(RemoteCalls, ServersInOtherProcessesAreCalled) {
+  const ServerProcess registered, started;
+  Site site({.start_program = [&](const Arguments& words) { return started.start(words); }});
+  ASSERT_TRUE(registered.start(site.registration()));
+  ASSERT_TRUE(site.gateway().await_registration("ORDERS"));
+  for (const Partner partner : {kRegistered, kStarted, kRegistered}) {
+    const ZOP_HANDLE connection = site.open(partner);
+    Lines lines = random_lines(2000);
+    EXPECT_EQ(mirror(connection, &lines), ZOP_OK) << last_error().message;
+    EXPECT_TRUE(lines == mirrored(random_lines(2000)));
+    ZopCloseU(connection);
+  }
+  EXPECT_EQ(started.await_calls(), 1);
+  site.shut_down();
+  EXPECT_EQ(registered.await_calls(), 2);
+}
+
+// ---- Calls back, and giving up -----------------------------------------------------------------
+TEST_P(EveryProgram, CallsInstalledFunctionsOfItsCallerBack) {
+  Site site;
+  EXPECT_EQ(add(site.connect(GetParam()), 2, 20, u"Z_ADD_TWICE"), (Sum{ZOP_OK, 42}));
+}
+
+TEST_P(EveryProgram, CallsBackToACallerThatServesByName) {
+  ZopUninstallFunctionU(u"Z_ADD");
+  Site site;
+  const ZOP_HANDLE connection = site.connect(GetParam());
+  Sum sum = add(connection, 2, 20, u"Z_ADD_TWICE");
+  const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum.value), ZOP_PARAM_END};
+  while (sum.rc == ZOP_CALL) {
+    VEM_UC name[ZOP_NAME_UNITS];
+    VEM_UC* exception;
+    ASSERT_EQ(ZopGetNameU(connection, name), ZOP_OK);
+    ASSERT_EQ(narrow(name), "Z_ADD");
+    ASSERT_EQ(serve_add(connection), ZOP_OK);
+    sum.rc = ZopReceiveU(connection, exporting, nullptr, &exception);
+  }
+  EXPECT_EQ(sum, (Sum{ZOP_OK, 42}));
+}
+
+TEST_P(EveryProgram, TellsWhyItAborts) {
+  const auto give_up = [](ZOP_HANDLE connection) -> ZOP_RC {
+    ZopGetDataU(connection, nullptr, nullptr);
+    ZopAbortU(connection, u"The disk is full");
+    return ZOP_FAILURE;
+  };
+  ZopInstallFunctionU(u"Z_GIVE_UP", give_up, nullptr);
+  Site site;
+  EXPECT_EQ(add(site.connect(GetParam()), 1, 2, u"Z_GIVE_UP").rc, ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(last_error().message, "The disk is full");
+}
+
+std::binary_semaphore slow_call_begun(0), slow_call_may_end(0);
+
+ZOP_RC serve_slowly(ZOP_HANDLE connection) {
+  const ZOP_RC rc = ZopGetDataU(connection, nullptr, nullptr);
+  slow_call_begun.release();
+  slow_call_may_end.acquire();
+  return rc != ZOP_OK ? rc : ZopSendDataU(connection, nullptr, nullptr);
+}
+
+TEST_P(EveryProgram, IsLeftWhenTheTimeLimitHasPassed) {
+  ZopInstallFunctionU(u"Z_SLOW", serve_slowly, nullptr);
+  Site site;
+  const ZOP_HANDLE connection = site.connect(GetParam());
+  const auto start = Clock::now();
+  EXPECT_EQ(ZopCallReceiveTimedU(connection, u"Z_SLOW", nullptr, nullptr, nullptr, nullptr, 100),
+            ZOP_TIMEOUT);
+  EXPECT_GE(Clock::now() - start, 100ms);
+  EXPECT_LT(Clock::now() - start, 5s);
+  EXPECT_TRUE(site.gateway().await_connections(1));
+  slow_call_may_end.release();
+}
+
+TEST_P(EveryProgram, AnswersWithinATimeLimit) {
+  Site site;
+  EXPECT_EQ(ZopCallReceiveTimedU(site.connect(GetParam()), u"Z_ADD", nullptr, nullptr, nullptr,
+                                 nullptr, 60'000),
+            ZOP_OK);
+}
+
+// The program learns of it with its next receive, and gives its conversation back.
+TEST_F(RemoteCalls, ARunningCallIsCancelled) {
+  ZopInstallFunctionU(u"Z_SLOW", serve_slowly, nullptr);
+  for (const Partner partner : {kExclusive, kStarted}) {
+    for (const uint32_t type : {ZOP_CANCEL_HARD, ZOP_CANCEL_SOFT, ZOP_CANCEL_CLOSE}) {
+      Site site;
+      const ZOP_HANDLE connection = site.connect(partner);
+      ASSERT_EQ(ZopCallU(connection, u"Z_SLOW", nullptr, nullptr), ZOP_OK);
+      ASSERT_EQ(ZopListenU(connection), ZOP_RETRY);
+      slow_call_begun.acquire();
+      const bool stays = type != ZOP_CANCEL_CLOSE;
+      EXPECT_EQ(ZopCancelU(connection, type), stays ? ZOP_CANCELED : ZOP_CLOSED);
+      slow_call_may_end.release();
+      EXPECT_NE(site.last_server().await_end().rc, ZOP_OK);
+      EXPECT_TRUE(site.gateway().await_connections(stays));
+      ZopCloseU(connection);
+    }
+  }
+}
+
+TEST_F(RemoteCalls, AConnectionGoesOnAfterACancel) {
+  Site site;
+  const ZOP_HANDLE connection = site.open(kApplicationServer);
+  EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_SOFT), ZOP_CANCELED);
+  EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+}
+
+// ---- Transactional calls -----------------------------------------------------------------------
+std::string journal;
+Lines stored;
+
+TEST_F(RemoteCalls, ATransactionalCallIsCarriedOutOnce) {
+  ZopInstallTransactionControlU(
+      [](const VEM_UC*) -> int32_t { return journal.find("commit") != journal.npos; },
+      [](const VEM_UC*) { journal += "commit "; }, [](const VEM_UC*) { journal += "rollback "; },
+      [](const VEM_UC*) { journal += "confirm "; });
+  const auto store = [](ZOP_HANDLE connection) {
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), nullptr),
+                          ZOP_TABLE_END};
+    if (const ZOP_RC rc = ZopGetDataU(connection, nullptr, tables)) return rc;
+    stored = lines_of(tables[0].ithandle);
+    journal += "store ";
+    return ZopSendDataU(connection, nullptr, tables);
+  };
+  ZopInstallFunctionU(u"Z_STORE", store, nullptr);
+
+  Site site;
+  ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
+  append(table, random_lines(400));
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
+                        ZOP_TABLE_END};
+  VEM_UC tid[25] = {};
+  ASSERT_EQ(ZopCreateLocalTransIDU(tid), ZOP_OK);
+  const ZOP_HANDLE connection = site.connect(kStarted);
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    EXPECT_EQ(ZopIndirectCallExU(connection, u"Z_STORE", nullptr, tables, tid), ZOP_OK)
+        << last_error().message;
+  }
+  EXPECT_EQ(ZopConfirmTransIDU(connection, tid), ZOP_OK);
+  ZopCloseU(connection);
+  site.last_server().await_end();
+  EXPECT_EQ(journal, "store commit confirm ");
+  EXPECT_TRUE(stored == random_lines(400));
+  ItDeleteU(table);
+}
+
+}  // namespace
+}  // namespace remote
