@@ -3,8 +3,8 @@
 cmake_minimum_required(VERSION 3.25)
 
 # Bottom up. The README's map tells what lives in each.
-set(order platform text formatter base blocks host trace tables compression network codepages languages core
-          call gateway api)
+set(order platform text formatter base blocks host trace tables compression network security
+          codepages languages core call groups gateway xml api services)
 
 # The includes that may point upwards, as patterns of "room -> header".
 set(exceptions

@@ -9,6 +9,7 @@
 #include "api/installed_functions.h"
 #include "api/library_environment.h"
 #include "api/library_notices.h"
+#include "api/service_hooks.h"
 #include "api/structure_installation.h"
 #include "base/threads.h"
 #include "call/call_hooks.h"
@@ -94,6 +95,7 @@ void fill_hooks() {
   zop_hooks.own_host_address = zop_cpix_own_host_addr;
   zop_call_hooks.dispatch_internal = zop_dispatch_internal;
   zop_call_hooks.put_own_name = zop_cpix_send_own_name;
+  zop_attach_services();
 }
 
 constexpr AttachedNotices kNotices = {
@@ -205,6 +207,7 @@ i32 ZopProcessDetach() {
   zop_types_free_all();
   zop_system_types = {};
   zop_free_handle_table(true);
+  zop_detach_services();
   if (cpic_started.exchange(false)) CpicDllProcessDetach();
   zop_error_file_exit();
   rscpf_finish(kTolerateAll);

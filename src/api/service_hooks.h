@@ -47,4 +47,8 @@ struct ZopServiceHooks {
 
 inline constinit ZopServiceHooks zop_service_hooks = {};
 
+// Defined by the services. The first runs under the library's lock and only stores pointers.
+void zop_attach_services();
+void zop_detach_services();
+
 inline void zop_set_ioctl_hook(ZopIoCtlHook hook) { zop_service_hooks.front_end_control = hook; }
