@@ -68,6 +68,8 @@ struct ZopRecvDesc {
   // The library is to make the table and put it into this entry. Its newitab is 0, unless this
   // receive has made one for it already.
   ZOP_TABLE* table_entry = nullptr;
+  // The program's entry for the value, whose length an XML document changes.
+  const ZOP_PARAMETER* parameter_entry = nullptr;
   // The program is asked for each name, so each value is traced as it comes.
   bool dynamic = false;
   u32 delta_reg_flags = 0;
@@ -108,6 +110,8 @@ struct ZopRecvDesc {
 
   // The places that hold a string of this receive, which a second value of their name must free.
   std::vector<void*> filled_strings;
+  // The text that XML documents are appended to has no zero in so many bytes.
+  u32 appended_xml = 0;
 
   // ---- How it has ended ----
   bool mark_seen = false;  // kIdReceiveMark

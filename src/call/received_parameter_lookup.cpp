@@ -39,6 +39,7 @@ ZOP_TABLE* find_table(ZOP_TABLE* entry, TextView name) {
 u32 take_parameter(ZopRecvDesc* descriptor, ZopValueInfo* value, const ZOP_PARAMETER& entry) {
   zop_set_param_value_info(descriptor, value, entry.addr, entry.leng, entry.type);
   value->kind = kParameterChanging;
+  descriptor->parameter_entry = &entry;
   return kFound;
 }
 

@@ -145,9 +145,12 @@ enum ContainerId : u16 {
   kIdExternalIdentity = 0x0673,
   kIdExternalIdentityKind = 0x0674,
 
+  kIdXmlMark = 0x3C01,
   kIdXmlDocument = 0x3C02,
   kIdXmlLastPart = 0x3C03,
   kIdXmlPart = 0x3C04,
+  kIdXmlBytes = 0x3C05,
+  kIdXmlCompressed = 0x3C06,
   kIdXmlOptions = 0x3CFF,
 
   kIdClose = 0x7777,
