@@ -10,7 +10,8 @@ target_include_directories(failing_allocations PRIVATE include src)
 target_link_libraries(failing_allocations PRIVATE GTest::gtest)
 
 # Compiling the tests is most of a build's time. They are not optimised, which the product that they
-# call is, and read the test library's headers once, unless a compiler cache does better.
+# call is. Unless a compiler cache does better, they read the test library's headers once, and are
+# compiled ten files at a time, in a third of the time: so each file has a namespace of its own.
 add_library(test_headers OBJECT EXCLUDE_FROM_ALL cmake/empty.cpp)
 target_link_libraries(test_headers PRIVATE zop_rooms GTest::gtest GTest::gmock)
 target_compile_options(test_headers PRIVATE -O0 -g1 -fPIC)
@@ -31,6 +32,7 @@ foreach(folder ${test_folders})
     if(NOT CMAKE_CXX_COMPILER_LAUNCHER)
       target_compile_options(${program} PRIVATE -O0 -g1 -fPIC)
       target_precompile_headers(${program} REUSE_FROM test_headers)
+      set_target_properties(${program} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 10)
     endif()
     gtest_discover_tests(${program} TEST_PREFIX "${room}: " DISCOVERY_TIMEOUT 60
                          PROPERTIES TIMEOUT 300)

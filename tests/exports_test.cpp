@@ -10,7 +10,7 @@
 #include <set>
 #include <string>
 
-namespace {
+namespace exports_test {
 
 const std::filesystem::path kHeaders = ZOP_SOURCE_DIR "/include/zop";
 
@@ -62,4 +62,4 @@ TEST(Exports, AllComeWithTheOneHeader) {
   }
 }
 
-}  // namespace
+}  // namespace exports_test

@@ -21,12 +21,12 @@
 #include "platform/failing_allocations.h"
 #include "text/formatter_library.h"
 
+namespace network_road_test {
+
 using network_test::message;
 using network_test::open_descriptors;
 using network_test::TestPeer;
 using std::string;
-
-namespace {
 
 // Sends every message back. A client whose connection fails loses it, and nobody else does.
 class EchoServer {
@@ -105,8 +105,6 @@ i32 connect_by_name(const u32*, u16 port, i32 timeout, NiHandle* hdl) {
 }
 
 using Connect = i32 (*)(const u32* address, u16 port, i32 timeout, NiHandle* hdl);
-
-}  // namespace
 
 TEST(NetworkRoad, LeadsToTheServerAndBack) {
   const EchoServer server;
@@ -239,8 +237,6 @@ TEST(NetworkRoad, EndsForAllWhenTheLayerStops) {
 }
 
 // ---- Memory that runs out --------------------------------------------------------------------
-namespace {
-
 // Starts the layer, takes the steps until one fails, and stops it, which closes all handles.
 template <class... Step>
 i32 walk(Step... steps) {
@@ -285,8 +281,6 @@ i32 read_expecting(NiHandle hdl, i32 expected) {
   const i32 rc = NiRead(hdl, buffer, sizeof buffer, 5000, &length);
   return rc == expected ? 0 : rc == 0 ? NIEINVAL : rc;
 }
-
-}  // namespace
 
 TEST(NetworkRoad, CarriesMessagesOrSaysThatMemoryIsShort) {
   const auto road = [] {
@@ -354,3 +348,5 @@ TEST(NetworkRoad, WakesUpAndHandsOverOrSaysThatMemoryIsShort) {
   };
   EXPECT_TRUE(survives_short_memory(road));
 }
+
+}  // namespace network_road_test

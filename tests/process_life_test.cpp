@@ -20,7 +20,7 @@
 #include "text/utf8.h"
 #include "zop/zop.h"
 
-namespace {
+namespace process_life_test {
 
 using testing::ExitedWithCode;
 
@@ -318,4 +318,4 @@ TEST(Fork, OfOneThreadLetsBothSidesGoOn) {
   EXPECT_EQ(status, 0);
 }
 
-}  // namespace
+}  // namespace process_life_test

@@ -11,7 +11,7 @@
 #include "stand_in/gateway_messages.h"
 
 namespace remote {
-namespace {
+namespace remote_calls_test {
 
 using namespace std::chrono_literals;
 using enum Partner;
@@ -459,5 +459,5 @@ TEST_F(RemoteCalls, ATransactionalCallIsCarriedOutOnce) {
   ItDeleteU(table);
 }
 
-}  // namespace
+}  // namespace remote_calls_test
 }  // namespace remote

@@ -11,7 +11,7 @@
 #include "stand_in/gateway_messages.h"
 
 namespace remote {
-namespace {
+namespace remote_faults_test {
 
 using namespace std::chrono_literals;
 using enum Partner;
@@ -332,5 +332,5 @@ TEST_F(RemoteFaults, EightThreadsHaveConnectionsOfTheirOwn) {
   });
 }
 
-}  // namespace
+}  // namespace remote_faults_test
 }  // namespace remote

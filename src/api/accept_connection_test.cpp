@@ -7,7 +7,7 @@
 #include "text/utf8.h"
 #include "zop/zop.h"
 
-namespace {
+namespace accept_connection_test {
 
 using Texts = std::vector<std::u16string>;
 
@@ -209,4 +209,4 @@ TEST_F(AcceptAtAGateway, AQuestionThatCannotBeAskedSaysWhy) {
   EXPECT_EQ(group_of(u"adder", std::u16string(33, u's').c_str()), ZOP_ERROR_PROGRAM);
 }
 
-}  // namespace
+}  // namespace accept_connection_test

@@ -3,7 +3,7 @@
 #include "api/structure_installation.h"
 #include "api/test_serving.h"
 
-namespace {
+namespace builtin_functions_test {
 
 using Texts = std::vector<std::u16string>;
 
@@ -107,4 +107,4 @@ TEST_F(BuiltinFunctionTest, AnswersAProviderTestWithoutADescription) {
   EXPECT_EQ(texts_of(lines.get()), Texts{u"a"});
 }
 
-}  // namespace
+}  // namespace builtin_functions_test

@@ -7,7 +7,7 @@
 #include "platform/failing_allocations.h"
 #include "zop/zop.h"
 
-namespace {
+namespace call_dispatch_test {
 
 ZOP_RC twice(ZOP_HANDLE server) {
   i32 number = 0;
@@ -176,4 +176,4 @@ TEST_F(TimedCall, WithoutTimeLooksOnce) {
   EXPECT_EQ(last_message(), u"Timeout occured");
 }
 
-}  // namespace
+}  // namespace call_dispatch_test

@@ -1,6 +1,6 @@
 #include "api/test_opens.h"
 
-namespace {
+namespace command_line_test {
 
 class CommandLine : public ConnectionTest {
  protected:
@@ -113,4 +113,4 @@ TEST_F(CommandLine, FailsWithItsFiles) {
   }
 }
 
-}  // namespace
+}  // namespace command_line_test

@@ -4,7 +4,7 @@
 #include "api/service_hooks.h"
 #include "api/test_opens.h"
 
-namespace {
+namespace connect_options_test {
 
 using ConnectOptions = OpenTest;
 using Cases = std::initializer_list<std::pair<std::string, std::string>>;
@@ -166,4 +166,4 @@ TEST_F(ConnectOptions, ALogonEntryFillsWhatTheStringLeavesOut) {
   EXPECT_EQ(info.language, u'D');
 }
 
-}  // namespace
+}  // namespace connect_options_test

@@ -4,7 +4,7 @@
 #include "api/test_opens.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace connect_string_test {
 
 class ConnectString : public LibraryTest {
  protected:
@@ -91,4 +91,4 @@ TEST_F(ConnectString, FastLocalFallsBackWhenBothVariablesAreSet) {
   EXPECT_EQ(shown(params->ashost) + shown(params->sysnr) + shown(params->profile_name), "other47");
 }
 
-}  // namespace
+}  // namespace connect_string_test

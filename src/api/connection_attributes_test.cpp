@@ -4,7 +4,7 @@
 #include "core/playback_driver.h"
 #include "zop/zop.h"
 
-namespace {
+namespace connection_attributes_test {
 
 class ConnectionAttributes : public LibraryTest {
  protected:
@@ -138,4 +138,4 @@ TEST_F(ConnectionAttributes, AReplayedCallSeesTheConnectionThatBroughtIt) {
   EXPECT_EQ(ZopGetAttachedContextU(handle, &context, nullptr), ZOP_FAILURE);
 }
 
-}  // namespace
+}  // namespace connection_attributes_test

@@ -3,7 +3,7 @@
 #include "api/password_change.h"
 #include "api/test_serving.h"
 
-namespace {
+namespace connection_services_test {
 
 class ConnectionServiceTest : public ServingTest {};
 
@@ -84,4 +84,4 @@ TEST_F(ConnectionServiceTest, KnowsNoNamesWithoutProtection) {
   EXPECT_EQ(ZopQapAclKeyToNameU(nullptr, nullptr, 0, nullptr, 0, nullptr), ZOP_FAILURE);
 }
 
-}  // namespace
+}  // namespace connection_services_test

@@ -4,7 +4,7 @@
 
 #include "api/test_opens.h"
 
-namespace {
+namespace fast_local_driver_test {
 
 class FastLocalDriver : public OpenTest {
  protected:
@@ -76,4 +76,4 @@ TEST_F(FastLocalDriver, ThreadsRegisterItOnce) {
   EXPECT_EQ(*seen<int>("registrations"), 1);
 }
 
-}  // namespace
+}  // namespace fast_local_driver_test

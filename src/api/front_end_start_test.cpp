@@ -7,7 +7,7 @@
 #include "core/environment_cache.h"
 #include "core/trace_files.h"
 
-namespace {
+namespace front_end_start_test {
 
 TEST(FrontEndCommands, LeadFromHereToTheSystem) {
   const struct {
@@ -130,4 +130,4 @@ TEST_F(FrontEndStartTest, KeepsRouterPasswordsOutOfTheDumpsOfItsSetUp) {
   EXPECT_FALSE(contains(trace_file(), "~"));
 }
 
-}  // namespace
+}  // namespace front_end_start_test

@@ -5,7 +5,7 @@
 #include "api/test_serving.h"
 #include "api/unit_records.h"
 
-namespace {
+namespace hostile_calls_test {
 
 // The parameters and tables of all of them: each ignores those of the others.
 constexpr TextView kParameters[] = {u"ONE_WAY",  u"COMMENT",    u"CLASS",      u"INTERFACE",
@@ -72,4 +72,4 @@ TEST_F(HostileCalls, WithOddTablesEndTheirConnectionAtMost) {
   }
 }
 
-}  // namespace
+}  // namespace hostile_calls_test

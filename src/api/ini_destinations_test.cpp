@@ -3,7 +3,7 @@
 #include "api/message_servers.h"
 #include "api/test_opens.h"
 
-namespace {
+namespace ini_destinations_test {
 
 using Cases = std::initializer_list<std::pair<std::string, std::string>>;
 
@@ -148,4 +148,4 @@ TEST_F(IniDestinations, SystemNamesAreFoundInTheFrontEndsFiles) {
   }
 }
 
-}  // namespace
+}  // namespace ini_destinations_test

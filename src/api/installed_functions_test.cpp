@@ -7,7 +7,7 @@
 #include "platform/failing_allocations.h"
 #include "zop/zop.h"
 
-namespace {
+namespace installed_functions_test {
 
 template <int n>
 ZOP_RC handler(ZOP_HANDLE) {
@@ -121,4 +121,4 @@ TEST_F(InstalledFunctions, TheFirstInstallSurvivesEachFailingAllocation) {
       ZOP_OK, {ZOP_FAILURE}));
 }
 
-}  // namespace
+}  // namespace installed_functions_test

@@ -4,7 +4,7 @@
 #include "compression/compressor_lock.h"
 #include "zop/zop.h"
 
-namespace {
+namespace library_settings_test {
 
 using LibrarySettings = LibraryTest;
 
@@ -97,4 +97,4 @@ TEST_F(LibrarySettings, ControlsReachWhatTheySet) {
   EXPECT_EQ(locking, "()()");
 }
 
-}  // namespace
+}  // namespace library_settings_test

@@ -13,7 +13,7 @@
 #include "tables/runtime_error.h"
 #include "zop/zop.h"
 
-namespace {
+namespace library_start_stop_test {
 
 using platform::set_environment;
 using testing::KilledBySignal;
@@ -175,4 +175,4 @@ TEST_F(LibraryStart, TheReportNeedsNoStartAndSurvivesAnErrorInsideItself) {
   EXPECT_FALSE(contains(error_file(), "zop error information"));
 }
 
-}  // namespace
+}  // namespace library_start_stop_test

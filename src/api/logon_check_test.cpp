@@ -3,7 +3,7 @@
 #include "api/test_opens.h"
 #include "core/connection_memory.h"
 
-namespace {
+namespace logon_check_test {
 
 constexpr char kChange[] = "SUSR_USER_CHANGE_PASSWORD_ZOP";
 
@@ -202,4 +202,4 @@ TEST_F(LogonValues, AClientIdIsServedInItsFormAndCut) {
   EXPECT_EQ(ZopGetClientIdExU(handle, nullptr, nullptr), ZOP_INVALID_PARAMETER);
 }
 
-}  // namespace
+}  // namespace logon_check_test

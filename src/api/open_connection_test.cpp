@@ -5,7 +5,7 @@
 #include "api/test_opens.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace open_connection_test {
 
 class OpenConnection : public OpenTest {
  protected:
@@ -179,4 +179,4 @@ TEST_F(OpenConnection, GivesAllBackWhenMemoryRunsOut) {
   EXPECT_NE(handle, 0u);
 }
 
-}  // namespace
+}  // namespace open_connection_test

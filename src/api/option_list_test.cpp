@@ -4,7 +4,7 @@
 
 #include "text/utf8.h"
 
-namespace {
+namespace option_list_test {
 
 class OptionList : public testing::Test {
  protected:
@@ -63,4 +63,4 @@ TEST_F(OptionList, RefusesWhatHasNoRoom) {
   EXPECT_EQ(text(), full + " ");
 }
 
-}  // namespace
+}  // namespace option_list_test

@@ -4,7 +4,7 @@
 #include "api/unit_records.h"
 #include "platform/failing_allocations.h"
 
-namespace {
+namespace short_memory_test {
 
 constexpr VEM_UC kTid[] = u"0A0000010001000000010001";
 constexpr u32 kValueBytes = 5000;  // several lines of a unit
@@ -149,4 +149,4 @@ INSTANTIATE_TEST_SUITE_P(Library, ShortMemoryIn,
                                          "ZOP_START_PROGRAM", "ZOP_START_GUI"),
                          [](const auto& test) { return test.param; });
 
-}  // namespace
+}  // namespace short_memory_test

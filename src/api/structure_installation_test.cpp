@@ -4,7 +4,7 @@
 #include "call/structure_types.h"
 #include "zop/zop.h"
 
-namespace {
+namespace structure_installation_test {
 
 using StructureInstallation = UnstartedLibraryTest;
 
@@ -65,4 +65,4 @@ TEST_F(StructureInstallation, TheLibrarysOwnHaveTheLengthsThatPartnersExpect) {
   EXPECT_EQ(length_of(zop_system_types.unit_data), 1918u);
 }
 
-}  // namespace
+}  // namespace structure_installation_test

@@ -9,7 +9,7 @@
 #include "platform/clocks.h"
 #include "text/system_names.h"
 
-namespace {
+namespace system_functions_test {
 
 class SystemFunctionTest : public ServingTest {
  protected:
@@ -115,4 +115,4 @@ TEST_F(SystemFunctionTest, SwitchesExclusiveUse) {
   EXPECT_TRUE(ask(u"ZOP_SET_REG_SERVER_PROPERTY", u"EXCLUSIV", u"E", u"NONE").starts_with(u'!'));
 }
 
-}  // namespace
+}  // namespace system_functions_test

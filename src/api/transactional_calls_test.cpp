@@ -9,7 +9,7 @@
 #include "core/environment_cache.h"
 #include "platform/services.h"
 
-namespace {
+namespace transactional_calls_test {
 
 using Texts = std::vector<std::u16string>;
 constexpr VEM_UC kTid[] = u"0A0000010001000000010001";
@@ -170,4 +170,4 @@ TEST(TransactionIds, AreGuidsInBase41) {
   EXPECT_EQ(back, (Words{455136944, 1, 0, 0}));
 }
 
-}  // namespace
+}  // namespace transactional_calls_test

@@ -9,7 +9,7 @@
 #include "api/unit_records.h"
 #include "core/environment_cache.h"
 
-namespace {
+namespace unit_playback_test {
 
 constexpr VEM_UC kTid[] = u"0A0000010001000000010001";
 constexpr VEM_UC kOtherTid[] = u"0A0000010001000000010002";
@@ -344,4 +344,4 @@ TEST_F(UnitTest, IsPlayedBackOnlyWithWhatItsFlagsAskFor) {
   EXPECT_EQ(block_of(client).unit.state, nullptr);
 }
 
-}  // namespace
+}  // namespace unit_playback_test

@@ -9,7 +9,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace continuous_local_time_test {
 
 std::string clock_of(std::time_t time) {
   char text[32] = "";
@@ -81,4 +81,4 @@ TEST(ContinuousLocalTime, GivesTextsAndRefusesTimesWithoutAYear) {
   EXPECT_EQ(errno, ERANGE);
 }
 
-}  // namespace
+}  // namespace continuous_local_time_test

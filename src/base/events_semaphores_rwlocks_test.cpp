@@ -8,7 +8,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace events_semaphores_rwlocks_test {
 
 void wait_until(const std::function<bool()>& condition) {
   while (!condition()) platform::sleep_ms(1);
@@ -117,4 +117,4 @@ TEST(ReaderWriterLock, AWriterThatIsKilledLetsReadersIn) {
   EXPECT_EQ(ThrRwlReadLock(&lock, 10'000), THR_ERR_OK);
 }
 
-}  // namespace
+}  // namespace events_semaphores_rwlocks_test

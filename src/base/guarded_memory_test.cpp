@@ -13,13 +13,11 @@
 #include "platform/platform.h"
 #include "platform/test_folder.h"
 
-namespace {
+namespace guarded_memory_test {
 
 const u64 page = platform::page_size();
 const std::string number = std::to_string(platform::process_number());
 const std::u16string name = u"guarded_memory_" + std::u16string(number.begin(), number.end());
-
-}  // namespace
 
 TEST(GuardedMemoryDeathTest, PagesAroundABlockCannotBeTouched) {
   NTVmBlock block;
@@ -132,3 +130,5 @@ TEST(GuardedMemory, SharedBlocksNeedNoHeap) {
   EXPECT_EQ(NTShmDetach(&block), SHM_OK);
   EXPECT_FALSE(failure.happened());
 }
+
+}  // namespace guarded_memory_test

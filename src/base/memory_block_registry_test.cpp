@@ -8,6 +8,8 @@
 #include "platform/failing_allocations.h"
 #include "text/test_output.h"
 
+namespace memory_block_registry_test {
+
 TEST(MemoryBlockRegistry, KeepsBlocksInOrder) {
   EXPECT_EQ(written_by([](std::FILE* s) { EXPECT_EQ(NTMemBlockDump(s), MEM_BLOCK_NONE); }), "");
   u64 size;
@@ -40,3 +42,5 @@ TEST(MemoryBlockRegistry, SurvivesEachFailingAllocation) {
   };
   EXPECT_TRUE(survives_failing_allocations(road, MEM_BLOCK_OK, {MEM_BLOCK_NOT_ADDED}));
 }
+
+}  // namespace memory_block_registry_test

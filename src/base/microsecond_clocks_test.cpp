@@ -7,7 +7,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace microsecond_clocks_test {
 
 // A monotonic clock that every reading moves on.
 i64 now_ns;
@@ -90,4 +90,4 @@ TEST(MicrosecondClocks, MayBeReadFirstByManyThreads) {
   EXPECT_EQ(PfGetStatClockKind(), CLOCK_HIGH_RESOLUTION);
 }
 
-}  // namespace
+}  // namespace microsecond_clocks_test

@@ -8,7 +8,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace named_locks_test {
 
 TEST(NamedLock, LetsOneThreadInAtATime) {
   static ThrCSRec lock;
@@ -86,4 +86,4 @@ TEST(NamedLock, DoesNothingInSingleThreadedMode) {
   ThrInitMT();
 }
 
-}  // namespace
+}  // namespace named_locks_test

@@ -6,7 +6,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace profile_parameters_test {
 
 TEST(ProfileParameters, AreReadFromTheEnvironment) {
   const std::string long_name(99, 'p');
@@ -45,4 +45,4 @@ TEST(ProfileParameters, HaveNoFurtherInformation) {
   EXPECT_EQ(flag, 0);
 }
 
-}  // namespace
+}  // namespace profile_parameters_test

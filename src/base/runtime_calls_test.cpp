@@ -4,6 +4,8 @@
 
 #include <string>
 
+namespace runtime_calls_test {
+
 TEST(RuntimeCalls, WriteUtf8AndUnits) {
   std::FILE* file = std::tmpfile();
   ASSERT_NE(file, nullptr);
@@ -27,3 +29,5 @@ TEST(RuntimeCalls, SetAndTellTheLocale) {
   EXPECT_EQ(RstrSetlocale(2, u"nowhere"), nullptr);
   EXPECT_EQ(RstrSetlocale(6, nullptr), nullptr);
 }
+
+}  // namespace runtime_calls_test

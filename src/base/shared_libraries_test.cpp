@@ -6,7 +6,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace shared_libraries_test {
 
 TEST(SharedLibraries, LendTheirFunctions) {
   int handle = 7;
@@ -56,4 +56,4 @@ TEST(SharedLibraries, StayLoadedWhenTheSystemRefuses) {
   EXPECT_EQ(DlUnloadLib(&handle), DL_OK);
 }
 
-}  // namespace
+}  // namespace shared_libraries_test

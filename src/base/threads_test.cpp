@@ -9,7 +9,7 @@
 #include "platform/failing_allocations.h"
 #include "platform/platform.h"
 
-namespace {
+namespace threads_test {
 
 TEST(Threads, AreInMultithreadedModeOnceTheLibraryIsLoaded) { EXPECT_EQ(ThrIsMT(), 1u); }
 
@@ -282,4 +282,4 @@ TEST(ThreadSafeRuntime, SplitsTexts) {
   EXPECT_EQ(ThrWcstok(nullptr, u" ,", nullptr), nullptr);
 }
 
-}  // namespace
+}  // namespace threads_test

@@ -4,6 +4,8 @@
 
 #include "platform/platform.h"
 
+namespace time_of_day_test {
+
 TEST(TimeOfDay, MovesInMillisecondsAndTellsTheZone) {
   platform::services.wall_clock_ns = [] { return i64{1'700'000'000'123'999'999}; };
   platform::set_environment("TZ", "EST5EDT,M3.2.0,M11.1.0");
@@ -23,3 +25,5 @@ TEST(TimeOfDay, SleepsWholeSeconds) {
   EXPECT_EQ(NTSleep(0xFFFFFFFF), 0);
   EXPECT_EQ(deadline, 4'294'967'295'000'000'005);
 }
+
+}  // namespace time_of_day_test

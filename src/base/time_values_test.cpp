@@ -7,7 +7,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace time_values_test {
 
 std::u16string text_of(void (*format)(RstrTimeVal, VEM_UC*, i32), RstrTimeVal value, i32 width) {
   VEM_UC text[64];
@@ -88,4 +88,4 @@ TEST(TimeValues, CarryTheSignInBothFields) {
   expect_value(result, -1, -750000);
 }
 
-}  // namespace
+}  // namespace time_values_test

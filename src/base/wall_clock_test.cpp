@@ -13,7 +13,7 @@
 #include "platform/platform.h"
 #include "text/test_output.h"
 
-namespace {
+namespace wall_clock_test {
 
 constexpr i64 kSecond = 1'000'000;
 constexpr i64 kStart = 1'000'000'000 * kSecond;  // 2001-09-09 01:46:40 UTC
@@ -47,8 +47,6 @@ class WallClock : public testing::Test {
     return b;
   }
 };
-
-}  // namespace
 
 TEST_F(WallClock, CountsMicrosecondsFromItsBase) {
   EXPECT_EQ(now(), kStart + 1000);  // the first millisecond stands still
@@ -146,3 +144,5 @@ TEST(WallClockThreads, SeeTheSameTime) {
   }
   for (std::thread& thread : threads) thread.join();
 }
+
+}  // namespace wall_clock_test

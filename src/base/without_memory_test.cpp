@@ -10,7 +10,7 @@
 #include "platform/failing_allocations.h"
 #include "platform/process.h"
 
-namespace {
+namespace without_memory_test {
 
 TEST(WithoutMemory, LibrariesAreNotFound) {
   // The system's loader is not under test.
@@ -45,4 +45,4 @@ TEST(WithoutMemory, TimesAreReadAndWritten) {
   EXPECT_TRUE(survives_failing_allocations(road, true, {}));
 }
 
-}  // namespace
+}  // namespace without_memory_test

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-namespace {
+namespace block_hash_table_test {
 
 class BlockHashTables : public testing::Test {
  protected:
@@ -34,8 +34,6 @@ class BlockHashTables : public testing::Test {
   HtTable* table = nullptr;
 };
 
-}  // namespace
-
 TEST_F(BlockHashTables, HoldsItsEntriesUntilTheyAreDeleted) {
   EXPECT_EQ(HtFirst(table), nullptr);
   for (int i = 0; i < 50; ++i) ASSERT_EQ(insert(i), BT_INSERTED);
@@ -57,3 +55,5 @@ TEST_F(BlockHashTables, RefusesWhatCannotHoldATable) {
   EXPECT_EQ(HtInit(memory.data(), 0, 1, 4, 4, &none), BT_BAD_ARGUMENT);
   EXPECT_EQ(HtInit(reinterpret_cast<u8*>(memory.data()) + 4, 0, 9, 4, 4, &none), BT_BAD_ARGUMENT);
 }
+
+}  // namespace block_hash_table_test

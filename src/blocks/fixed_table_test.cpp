@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-namespace {
+namespace fixed_table_test {
 
 class FixedTables : public testing::Test {
  protected:
@@ -17,8 +17,6 @@ class FixedTables : public testing::Test {
   std::vector<u32> block;
   FixedTable* table = nullptr;
 };
-
-}  // namespace
 
 TEST_F(FixedTables, LayoutIsFixed) {
   EXPECT_EQ(FtCalcSize(0, 10, 4), 216u);
@@ -57,3 +55,5 @@ TEST_F(FixedTables, RefusesImpossibleSizes) {
   EXPECT_EQ(FtInit(&untouched, u"large", 0, 0x10000000, 8, &table), BT_BAD_ARGUMENT);
   EXPECT_EQ(untouched, 0u);
 }
+
+}  // namespace fixed_table_test

@@ -6,6 +6,8 @@
 
 #include "text/test_output.h"
 
+namespace prefix_list_test {
+
 TEST(PrefixList, FindsTheNewestMatch) {
   std::vector<u64> memory(PtlCalcSize(3) / 8 + 1);
   const VEM_UC texts[] = u"XYX*QY";
@@ -28,3 +30,5 @@ TEST(PrefixList, FindsTheNewestMatch) {
   EXPECT_EQ(PtlFind(list, u"ZZ", &found), BT_NOT_FOUND);
   EXPECT_EQ(found, 0u);
 }
+
+}  // namespace prefix_list_test

@@ -10,11 +10,11 @@
 
 #include "text/test_output.h"
 
+namespace prefix_tree_test {
+
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 using testing::UnorderedElementsAreArray;
-
-namespace {
 
 using Keys = std::vector<std::u16string>;
 
@@ -69,8 +69,6 @@ class PrefixTrees : public testing::Test {
   PtBlock* block = nullptr;
   PtHandle* tree = nullptr;
 };
-
-}  // namespace
 
 TEST_F(PrefixTrees, SearchesFollowWildcardsOnBothSides) {
   for (const char16_t* key : {u"XY ", u"X* ", u"QY "}) EXPECT_EQ(insert(key), BT_OK);
@@ -171,3 +169,5 @@ TEST(PrefixTree, SizesAndFigures) {
   EXPECT_EQ(PtInit(nullptr, u"", 1, 1, 2, 3, u'*', u'?', &block), BT_BAD_ARGUMENT);
   EXPECT_EQ(PtInit(nullptr, u"", 0, 1, 0x10000000, 3, u'*', u'?', &block), BT_BAD_ARGUMENT);
 }
+
+}  // namespace prefix_tree_test

@@ -6,7 +6,7 @@
 #include "core/connection_memory.h"
 #include "tables/raised_error.h"
 
-namespace {
+namespace call_message_writer_test {
 
 const std::string kTable =
     "03 02 00 08 00 00 00 04 00 00 00 02 03 02 "
@@ -253,4 +253,4 @@ TEST_F(CallMessageWriter, APartnerThatGoesFailsTheMessage) {
   EXPECT_EQ(reply(), ZOPIO_ERROR_NOHANDLE);
 }
 
-}  // namespace
+}  // namespace call_message_writer_test

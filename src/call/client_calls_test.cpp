@@ -6,7 +6,7 @@
 #include "call/test_conversation.h"
 #include "core/test_containers.h"
 
-namespace {
+namespace client_calls_test {
 
 Bytes value(TextView name, const Bytes& bytes) {
   return container(kIdParameterName, bytes_of(name)) + container(kIdValue, bytes);
@@ -239,4 +239,4 @@ TEST_F(ClientCalls, TheTraceShowsWhatWasSentAndReceived) {
   }
 }
 
-}  // namespace
+}  // namespace client_calls_test

@@ -10,7 +10,7 @@
 #include "platform/test_folder.h"
 #include "text/system_names.h"
 
-namespace {
+namespace command_lines_test {
 
 using Words = std::vector<std::u16string>;
 
@@ -55,4 +55,4 @@ TEST(CommandLines, ThatCannotBeStartedSayWhy) {
   EXPECT_EQ(ZopExecProgramU(u"", nullptr, 0), 1);
 }
 
-}  // namespace
+}  // namespace command_lines_test

@@ -5,7 +5,7 @@
 #include "call/travelling_ids.h"
 #include "tables/tagged_storage.h"
 
-namespace {
+namespace connect_data_reader_test {
 
 using ConnectData = ReaderTest;
 using ConnectDataOf = AnyPartnerTest;
@@ -205,4 +205,4 @@ TEST_F(ConnectData, TheProgramsIdsGoOut) {
                                       container(kIdExtendedClientId, bytes_of("id")));
 }
 
-}  // namespace
+}  // namespace connect_data_reader_test

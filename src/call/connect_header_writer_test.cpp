@@ -7,7 +7,7 @@
 #include "core/container_writer.h"
 #include "tables/platform_description.h"
 
-namespace {
+namespace connect_header_writer_test {
 
 class ConnectHeaderWriter : public WriterTest {
  protected:
@@ -119,4 +119,4 @@ TEST_F(ConnectHeaderWriter, ATicketIsFreedAlsoWhenItCannotBeSent) {
   EXPECT_EQ(connection().logon.ticket.data, nullptr);
 }
 
-}  // namespace
+}  // namespace connect_header_writer_test

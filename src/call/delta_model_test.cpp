@@ -8,7 +8,7 @@
 #include "call/test_call_values.h"
 #include "call/test_conversation.h"
 
-namespace {
+namespace delta_model_test {
 
 constexpr const VEM_UC* kNames[] = {u"A", u"B", u"C"};
 constexpr u32 kTables = std::size(kNames);
@@ -206,4 +206,4 @@ TEST_P(DeltaModel, BothSidesHoldWhatWholeTablesWouldGiveThem) {
   EXPECT_GT(linked, 100u);  // or it has not been a test of deltas
 }
 
-}  // namespace
+}  // namespace delta_model_test

@@ -6,7 +6,7 @@
 #include "platform/failing_allocations.h"
 #include "zop/zop.h"
 
-namespace {
+namespace hostile_calls_test {
 
 class HostileCalls : public ReaderTest {
  protected:
@@ -131,4 +131,4 @@ TEST_F(HostileCalls, WithoutMemoryACallFailsOrIsRight) {
       kRight, {kFailed}));
 }
 
-}  // namespace
+}  // namespace hostile_calls_test

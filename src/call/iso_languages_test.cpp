@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace {
+namespace iso_languages_test {
 
 std::u16string key_of(const VEM_UC* iso) {
   VEM_UC key[2] = {u'?', u'?'};
@@ -25,4 +25,4 @@ TEST(IsoLanguages, ConvertBothWays) {
   EXPECT_EQ(iso_of(u'中'), u"中 ");
 }
 
-}  // namespace
+}  // namespace iso_languages_test

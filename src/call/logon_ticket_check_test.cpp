@@ -5,7 +5,7 @@
 #include "core/text_conversion.h"
 #include "tables/checksums_and_digest.h"
 
-namespace {
+namespace logon_ticket_check_test {
 
 using LogonTicketCheck = ConnectionTest;
 
@@ -56,4 +56,4 @@ TEST_F(LogonTicketCheck, SenderAndReceiverAgreeInThePartnersCodePage) {
   EXPECT_FALSE(ox_MakeTicketSnd(0, {}, nullptr, 0, sent.data()));
 }
 
-}  // namespace
+}  // namespace logon_ticket_check_test

@@ -6,7 +6,7 @@
 #include "tables/raised_error.h"
 #include "zop/decimals.h"
 
-namespace {
+namespace packed_decimals_test {
 
 TEST(PackedDecimals, FromText) {
   const struct {
@@ -105,4 +105,4 @@ TEST(PackedDecimals, UnpacksEveryHalfByte) {
   EXPECT_EQ(text, u"00123D");
 }
 
-}  // namespace
+}  // namespace packed_decimals_test

@@ -7,7 +7,7 @@
 #include "tables/raised_error.h"
 #include "zop/zop.h"
 
-namespace {
+namespace parameter_reader_test {
 
 using ParameterReader = ReaderTest;
 using ParametersOf = AnyPartnerTest;
@@ -255,4 +255,4 @@ TEST_F(ParameterReader, TellsTheCallbacksOfObjectsNamesAndTypes) {
   EXPECT_TRUE(state.mark_seen && !state.parameters_begun);
 }
 
-}  // namespace
+}  // namespace parameter_reader_test

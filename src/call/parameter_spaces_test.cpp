@@ -3,7 +3,7 @@
 #include "platform/failing_allocations.h"
 #include "zop/zop.h"
 
-namespace {
+namespace parameter_spaces_test {
 
 TEST(ParameterSpaces, KeepCopiesOfNamesAndOfValuesToSend) {
   ZOP_PARAM_SPACE* const space = ZopAllocParamSpaceU(2, 0, 1);
@@ -64,4 +64,4 @@ TEST(ParameterSpaces, AndStringsSurviveAShortageOfMemory) {
   EXPECT_TRUE(survives_failing_allocations(road, ZOP_OK, {ZOP_MEMORY_INSUFFICIENT}));
 }
 
-}  // namespace
+}  // namespace parameter_spaces_test

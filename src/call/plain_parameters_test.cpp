@@ -1,6 +1,6 @@
 #include "call/test_conversation.h"
 
-namespace {
+namespace plain_parameters_test {
 
 // The buffer's size moves the places where a run must stop.
 class PlainParameters : public ConversationTest, public testing::WithParamInterface<u32> {
@@ -46,4 +46,4 @@ TEST_P(PlainParameters, GoOnBehindThoseThatNeedMore) {
   ZopFreeStringU(got.string);
 }
 
-}  // namespace
+}  // namespace plain_parameters_test

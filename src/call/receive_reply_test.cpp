@@ -4,7 +4,7 @@
 #include "core/last_error.h"
 #include "tables/raised_error.h"
 
-namespace {
+namespace receive_reply_test {
 
 using Keys = std::vector<std::u16string>;
 
@@ -108,4 +108,4 @@ TEST_F(ReceiveReply, NoHandleClosesNobodyElse) {
   EXPECT_EQ(receive({}), RCV_OK);
 }
 
-}  // namespace
+}  // namespace receive_reply_test

@@ -10,7 +10,7 @@
 #include "core/connection_options.h"
 #include "core/test_containers.h"
 
-namespace {
+namespace server_data_test {
 
 Bytes text(u16 id, TextView content) { return container(id, bytes_of(content)); }
 Bytes value(TextView name, const Bytes& bytes) {
@@ -256,4 +256,4 @@ TEST_F(ConversationTest, AnAbortReachesTheCallerAsItsErrorMessage) {
             (ToldError{104, u"ZOP_ERROR_SYSTEM_FAILURE", u"100% out of %s order"}));
 }
 
-}  // namespace
+}  // namespace server_data_test

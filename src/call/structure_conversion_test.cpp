@@ -11,7 +11,7 @@
 #include "tables/raised_error.h"
 #include "zop/tables.h"
 
-namespace {
+namespace structure_conversion_test {
 
 constexpr u8 kOld = 0xEE;
 
@@ -318,4 +318,4 @@ TEST_F(StructureConversion, AFrontEndGetsTheFieldsWithoutPadding) {
   ItDeleteU(layouts);
 }
 
-}  // namespace
+}  // namespace structure_conversion_test

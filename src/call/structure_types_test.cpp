@@ -7,7 +7,7 @@
 #include "platform/failing_allocations.h"
 #include "tables/raised_error.h"
 
-namespace {
+namespace structure_types_test {
 
 class StructureTypes : public ConnectionTest {
  protected:
@@ -161,4 +161,4 @@ TEST(TypeCodes, LettersNameTypes) {
   EXPECT_EQ(ZopExidToZopTypeU(u'C', nullptr), ZOP_INVALID_PARAMETER);
 }
 
-}  // namespace
+}  // namespace structure_types_test

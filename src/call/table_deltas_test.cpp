@@ -8,7 +8,7 @@
 #include "platform/failing_allocations.h"
 #include "tables/table_operations.h"
 
-namespace {
+namespace table_deltas_test {
 
 class TableDeltas : public WriterTest {
  protected:
@@ -338,4 +338,4 @@ TEST_F(TableDeltas, StepsAreTraced) {
   }
 }
 
-}  // namespace
+}  // namespace table_deltas_test

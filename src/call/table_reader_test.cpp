@@ -6,7 +6,7 @@
 #include "tables/raised_error.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace table_reader_test {
 
 using Lines = std::vector<Bytes>;
 using TableReader = ReaderTest;
@@ -370,4 +370,4 @@ TEST_F(TableReader, AChangedLineThatCannotBeConvertedFailsTheReceive) {
       RCV_CONVERSION);
 }
 
-}  // namespace
+}  // namespace table_reader_test

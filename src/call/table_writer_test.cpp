@@ -6,7 +6,7 @@
 #include "compression/table_compression.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace table_writer_test {
 
 class TableWriter : public WriterTest {
  protected:
@@ -135,4 +135,4 @@ TEST_F(TableWriter, APartnerInTheSameProcessGetsTheHandle) {
             (Containers{{kIdTableInfo, numbers({2, 3})}, {kIdTableReference, reference}}));
 }
 
-}  // namespace
+}  // namespace table_writer_test

@@ -8,7 +8,7 @@
 #include "core/playback_driver.h"
 #include "platform/failing_allocations.h"
 
-namespace {
+namespace whole_calls_test {
 
 struct Partner {
   const char* name;
@@ -455,4 +455,4 @@ TEST_P(RecordedCalls, AreJudgedAsTheCallerWhoBroughtThem) {
   EXPECT_EQ(seen.size(), 1u);
 }
 
-}  // namespace
+}  // namespace whole_calls_test

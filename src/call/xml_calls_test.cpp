@@ -5,7 +5,7 @@
 #include "call/test_written_messages.h"
 #include "core/container_writer.h"
 
-namespace {
+namespace xml_calls_test {
 
 class XmlCalls : public WriterTest {
  protected:
@@ -41,4 +41,4 @@ TEST_F(XmlCalls, AFunctionGetsTheDocumentAsItsParameter) {
             (Ids{kIdCall, kIdCallRelease, kIdFunctionName, kIdXmlDocument, kIdEnd}));
 }
 
-}  // namespace
+}  // namespace xml_calls_test

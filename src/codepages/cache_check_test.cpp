@@ -7,7 +7,7 @@
 #include "codepages/converter_cache.h"
 #include "codepages/test_lines.h"
 
-namespace {
+namespace cache_check_test {
 
 // Each with "E " or "W " before it.
 Lines findings() {
@@ -81,4 +81,4 @@ TEST(CacheCheck, OnlyTheFirstDigitOfAPairIsLimited) {
   EXPECT_FALSE(rscpcd__check_date(u"2004 91512000000"));
 }
 
-}  // namespace
+}  // namespace cache_check_test

@@ -6,7 +6,7 @@
 #include "codepages/host_hooks.h"
 #include "codepages/test_lines.h"
 
-namespace {
+namespace cache_queries_test {
 
 const u8* bytes(const char* text) { return reinterpret_cast<const u8*>(text); }
 
@@ -92,4 +92,4 @@ TEST(CacheQueries, ShiftPairs) {
   EXPECT_FALSE(pair(10));
 }
 
-}  // namespace
+}  // namespace cache_queries_test

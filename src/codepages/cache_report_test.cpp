@@ -7,7 +7,7 @@
 #include "codepages/converter_object.h"
 #include "codepages/test_lines.h"
 
-namespace {
+namespace cache_report_test {
 
 Lines report(u32 sections) {
   EXPECT_EQ(rscpcs_cache_status(sections, keep_line), 0u);
@@ -123,4 +123,4 @@ TEST_F(StartedCacheReport, StaysInsideADamagedImage) {
   EXPECT_EQ(starting_with(lines, "|       : seqLg"), 30);
 }
 
-}  // namespace
+}  // namespace cache_report_test

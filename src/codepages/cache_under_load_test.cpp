@@ -9,7 +9,7 @@
 #include "codepages/converter_activation.h"
 #include "codepages/test_host.h"
 
-namespace {
+namespace cache_under_load_test {
 
 struct Sample {
   const VEM_UC* page;
@@ -105,4 +105,4 @@ TEST(CacheUnderLoad, AConversionDoesNotWaitForTheLock) {
   std::jthread([&] { converter.check(); }).join();
 }
 
-}  // namespace
+}  // namespace cache_under_load_test

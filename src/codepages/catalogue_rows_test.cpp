@@ -7,7 +7,7 @@
 #include "codepages/legacy_callers.h"
 #include "codepages/test_host.h"
 
-namespace {
+namespace catalogue_rows_test {
 
 using namespace std::string_literals;
 
@@ -177,4 +177,4 @@ TEST_F(CatalogueRows, CallersAndDestinationsBecomeOneList) {
   EXPECT_TRUE(wrote("(len=26): not stored due to CCC overflow"));
 }
 
-}  // namespace
+}  // namespace catalogue_rows_test

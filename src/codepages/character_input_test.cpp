@@ -4,7 +4,7 @@
 #include "codepages/test_converter.h"
 #include "codepages/test_host.h"
 
-namespace {
+namespace character_input_test {
 
 TEST(CharacterInput, AStepTakesOneByteAndWritesOnlyAWholeCharacter) {
   const TestHost host;
@@ -88,4 +88,4 @@ TEST(CharacterInput, ADumpShowsTenBytesAtMost) {
   EXPECT_EQ(std::u16string(text), u"len=12,data=000102030405060708ab");
 }
 
-}  // namespace
+}  // namespace character_input_test

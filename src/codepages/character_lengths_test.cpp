@@ -2,7 +2,7 @@
 
 #include "codepages/test_converter.h"
 
-namespace {
+namespace character_lengths_test {
 
 TEST(CharacterLengths, ByKind) {
   const struct {
@@ -61,4 +61,4 @@ TEST(CharacterLengths, ByTheObjectsTables) {
   }
 }
 
-}  // namespace
+}  // namespace character_lengths_test

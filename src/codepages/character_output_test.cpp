@@ -7,7 +7,7 @@
 #include "codepages/test_converter.h"
 #include "codepages/test_host.h"
 
-namespace {
+namespace character_output_test {
 
 TEST(CharacterOutput, EncodesOneCharacterEvenForEqualPages) {
   rscpCObj_t obj = active_converter(u"8000", u"8000");
@@ -141,4 +141,4 @@ TEST(CharacterOutput, IconsInEveryFormOrNotAtAll) {
   }
 }
 
-}  // namespace
+}  // namespace character_output_test

@@ -7,7 +7,7 @@
 
 #include "text/utf_converters.h"
 
-namespace {
+namespace character_walks_test {
 
 using Spans = std::vector<std::array<u32, 2>>;
 using Bytes = std::array<u8, 4>;
@@ -22,8 +22,6 @@ Spans walked(u32 cursor, bool (*next)(u32*, u32*)) {
   for (u32 character; next(&cursor, &character);) extend(&spans, character);
   return spans;
 }
-
-}  // namespace
 
 TEST(CharacterWalks, LeaveOutWhatAFormDoesNotConvert) {
   EXPECT_EQ(walked(rscpi2f__iter_u2_first(), rscpi2n__iter_u2_next),
@@ -84,3 +82,5 @@ TEST(CharacterWalks, CodesCountLikeAnOdometer) {
                 {0x81, 0x30, 0xFE, 0x38}, {0x81, 0x30, 0xFE, 0x39}, {0x81, 0x31, 0x81, 0x30}}));
   EXPECT_EQ(character, 9u);
 }
+
+}  // namespace character_walks_test

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-namespace {
+namespace code_page_catalogue_test {
 
 template <typename Char, std::size_t n>
 std::basic_string<Char> text(const Char (&field)[n]) {
@@ -30,8 +30,6 @@ std::map<u32, std::string> codes_of(const Segment& segment) {
     codes.emplace(p.character, std::string(p.code, p.code + p.length));
   return codes;
 }
-
-}  // namespace
 
 TEST(CodePageCatalogue, HasEveryPageOnceAndInOrder) {
   std::map<std::string, int> counts;
@@ -125,3 +123,5 @@ TEST(CodePageCatalogue, DevicesSpellNumbers) {
   EXPECT_EQ(codes['#'] + codes[0xE4] + codes[999] + codes[1000] + codes[0x20AC],
             "#035#228#999@1000@4220");
 }
+
+}  // namespace code_page_catalogue_test

@@ -9,7 +9,7 @@
 #include "platform/platform.h"
 #include "text/ascii_and_ebcdic.h"
 
-namespace {
+namespace code_page_filter_test {
 
 i32 verdict(const VEM_UC* source, const VEM_UC* destination, bool unification = false) {
   return rscpfcp_check_codepage_pair(source, destination, nullptr, nullptr, unification);
@@ -28,8 +28,6 @@ void in_own_process(void (*test)()) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT((test(), std::_Exit(testing::Test::HasFailure())), testing::ExitedWithCode(0), "");
 }
-
-}  // namespace
 
 TEST(CodePageFilter, Verdicts) {
   const struct {
@@ -152,3 +150,5 @@ TEST(CodePageFilter, Texts) {
   EXPECT_EQ(Text(rscpf1_verdict_text(49)), u"table translation will be half-hearted");
   EXPECT_EQ(Text(rscpf1_verdict_text(3)), u"rscpf1: error code 3");
 }
+
+}  // namespace code_page_filter_test

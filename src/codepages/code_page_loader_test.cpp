@@ -10,7 +10,7 @@
 #include "codepages/icon_characters.h"
 #include "codepages/test_host.h"
 
-namespace {
+namespace code_page_loader_test {
 
 class CodePageLoader : public testing::Test, public TestHost {
  protected:
@@ -168,4 +168,4 @@ TEST_F(CodePageLoader, AnImpossibleLengthInAPageFileFailsTheLoad) {
   EXPECT_EQ(row(u"1102").slot(5).characters, 0u);
 }
 
-}  // namespace
+}  // namespace code_page_loader_test

@@ -5,7 +5,7 @@
 #include "codepages/internal_characters.h"
 #include "codepages/test_host.h"
 
-namespace {
+namespace code_page_queries_test {
 
 TEST(CodePageQueries, DescribeAPage) {
   const TestHost host;
@@ -67,4 +67,4 @@ TEST(InternalCharacters, MapBothWays) {
   EXPECT_EQ(rscputvs__uchar_to_vemchar_chk(&number, 0x1F600), RSCPENOCONV);
 }
 
-}  // namespace
+}  // namespace code_page_queries_test

@@ -4,7 +4,7 @@
 
 #include "codepages/test_lines.h"
 
-namespace {
+namespace code_page_settings_test {
 
 using namespace std::string_view_literals;
 
@@ -63,4 +63,4 @@ TEST(CodePageSettings, TheListIsTheFallbackUntilThereIsAProvider) {
   EXPECT_EQ(get_code_page_list(page, 1, &count, &answer), 77u);
 }
 
-}  // namespace
+}  // namespace code_page_settings_test

@@ -3,7 +3,7 @@
 #include "codepages/test_converter.h"
 #include "codepages/test_host.h"
 
-namespace {
+namespace conversion_test {
 
 constexpr Policies kCopying = {MISS_COPY};
 constexpr Policies kOwn = {.own = OWN_CHARACTERS_TRY};
@@ -353,4 +353,4 @@ TEST(Conversion, CountsItsBytesButNotTheFill) {
   EXPECT_EQ(rscptd_thread_data()->output_bytes - before.output_bytes, 4u);
 }
 
-}  // namespace
+}  // namespace conversion_test

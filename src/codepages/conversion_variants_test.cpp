@@ -2,7 +2,7 @@
 
 #include "codepages/test_converter.h"
 
-namespace {
+namespace conversion_variants_test {
 
 TEST(ConversionVariants, EachKeepsItsPromise) {
   constexpr Policies kFilling = {MISS_STOP, BROKEN_LIKE_MISS, FILL_BLANKS_AND_TRUNCATE};
@@ -55,4 +55,4 @@ TEST(ConversionVariants, OddOutputAddressesAndLengths) {
   EXPECT_EQ(consumed, 1u);
 }
 
-}  // namespace
+}  // namespace conversion_variants_test

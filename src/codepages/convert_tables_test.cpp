@@ -7,7 +7,7 @@
 
 #include "codepages/test_host.h"
 
-namespace {
+namespace convert_tables_test {
 
 class ConvertTables : public testing::Test, public TestHost {
  protected:
@@ -225,4 +225,4 @@ TEST(ConvertTablesHex, ReadsUpperCaseOnly) {
   EXPECT_EQ(rscphxb__hex_byte(u" 9"), 9);
 }
 
-}  // namespace
+}  // namespace convert_tables_test

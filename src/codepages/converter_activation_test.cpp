@@ -6,7 +6,7 @@
 #include "codepages/test_host.h"
 #include "platform/failing_allocations.h"
 
-namespace {
+namespace converter_activation_test {
 
 std::u16string page(const VEM_UC* digits) { return {digits, 4}; }
 
@@ -250,4 +250,4 @@ TEST(Activation, AHostMayAskForCrudeMethods) {
   });
 }
 
-}  // namespace
+}  // namespace converter_activation_test

@@ -12,7 +12,7 @@
 #include "codepages/test_host.h"
 #include "platform/platform.h"
 
-namespace {
+namespace converter_cache_test {
 
 class ConverterCache : public testing::Test, public TestHost {
  protected:
@@ -278,4 +278,4 @@ TEST_F(ConverterCache, ComplainsOfTextEnvironmentParametersThatAreNotOne) {
   EXPECT_TRUE(wrote("oxil/set_text_env_at_new_mode != install"));
 }
 
-}  // namespace
+}  // namespace converter_cache_test

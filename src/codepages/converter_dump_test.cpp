@@ -6,7 +6,7 @@
 #include "codepages/converter_object.h"
 #include "codepages/test_lines.h"
 
-namespace {
+namespace converter_dump_test {
 
 Lines dump(const rscpCObj_t& converter, i32 level) {
   rscpcod_dump_object(&converter, keep_line, level);
@@ -103,4 +103,4 @@ TEST_F(TableDump, RefusesWhatLiesOutside) {
   EXPECT_EQ(take_lines(), Lines{});
 }
 
-}  // namespace
+}  // namespace converter_dump_test

@@ -11,7 +11,7 @@
 #include "text/formatted_text.h"
 #include "text/test_output.h"
 
-namespace {
+namespace converter_errors_test {
 
 class ConverterErrors : public testing::Test {
  protected:
@@ -186,4 +186,4 @@ TEST_F(ConverterErrors, ACodeThatIsNotToleratedEndsTheProcess) {
   EXPECT_DEATH(report_fault(u"m", 0, busy), "host 8 TS 9");
 }
 
-}  // namespace
+}  // namespace converter_errors_test

@@ -6,7 +6,7 @@
 
 #include "text/system_names.h"
 
-namespace {
+namespace engine_names_test {
 
 TEST(EngineNames, AtTheEdgesOfTheirTables) {
   const std::pair<std::string, const char*> cases[] = {
@@ -38,4 +38,4 @@ TEST(EngineNames, AnotherThreadDoesNotOverwriteAnUnknownName) {
   EXPECT_EQ(system_name(name), "unknown(46)");
 }
 
-}  // namespace
+}  // namespace engine_names_test

@@ -5,7 +5,7 @@
 #include "codepages/cache_check.h"
 #include "codepages/test_lines.h"
 
-namespace {
+namespace host_hooks_test {
 
 TEST(HostHooks, RoutineRecordsStayOffStandardError) {
   testing::internal::CaptureStderr();
@@ -62,4 +62,4 @@ TEST(HostHooks, TheAbsentDatabaseSpeaksAtItsTraceLevel) {
   for (const i32 level : {0, 1, 2}) EXPECT_EQ(said_at(level), 2 * level);
 }
 
-}  // namespace
+}  // namespace host_hooks_test

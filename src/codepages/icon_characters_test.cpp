@@ -5,16 +5,14 @@
 #include <set>
 #include <string>
 
-using namespace std::string_literals;
+namespace icon_characters_test {
 
-namespace {
+using namespace std::string_literals;
 
 std::string form_of(u32 value) {
   const IconForm form = rscpicon_char_to_id(value);
   return {form.bytes, form.bytes + form.length};
 }
-
-}  // namespace
 
 TEST(IconCharacters, Values) {
   const std::pair<const char*, u32> icons[] = {
@@ -90,3 +88,5 @@ TEST(IconCharacters, Symbols) {
   EXPECT_EQ(icon_symbol_intro(0x120), nullptr);
   EXPECT_EQ(icon_symbol_intro(u'A')[3], 0x02);
 }
+
+}  // namespace icon_characters_test

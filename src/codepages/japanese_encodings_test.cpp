@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-using namespace std::string_literals;
+namespace japanese_encodings_test {
 
-namespace {
+using namespace std::string_literals;
 
 struct Outcome {
   i32 result;
@@ -50,8 +50,6 @@ const struct {
     {nlsjcnv_sjis_to_jis_pad_str, "A\xEA\xA4\xB1\x88", "\0At&\0\xB1\0\x88"s},
     {nlsjcnv_sjis_to_jis_pad_narrow_str, "\x88\x9F\xEA\xA4", "0!\0\xEA\0\xA4"s},
 };
-
-}  // namespace
 
 TEST(JapaneseEncodings, EveryJisPairComesBack) {
   for (u8 row = 0x21; row <= 0x7E; row++) {
@@ -134,3 +132,5 @@ TEST(JapaneseEncodings, Lengths) {
     EXPECT_EQ(length_of(bytes.data(), bytes.size()), length) << testing::PrintToString(text);
   }
 }
+
+}  // namespace japanese_encodings_test

@@ -2,7 +2,7 @@
 
 #include "codepages/test_converter.h"
 
-namespace {
+namespace jis_forms_test {
 
 TEST(JisForms, ThePageChoosesTheShiftsOfTheLeadingRun) {
   const struct {
@@ -28,4 +28,4 @@ TEST(JisForms, ThePageChoosesTheShiftsOfTheLeadingRun) {
   }
 }
 
-}  // namespace
+}  // namespace jis_forms_test

@@ -4,7 +4,7 @@
 
 #include <string>
 
-namespace {
+namespace language_keys_test {
 
 std::u16string code_of(VEM_UC key) {
   std::u16string iso = u"??";
@@ -16,8 +16,6 @@ VEM_UC key_of(const VEM_UC* iso) {
   VEM_UC key = u'?';
   return rscpikl_iso_to_langkey(&key, iso) == 0 ? key : 0;
 }
-
-}  // namespace
 
 TEST(LanguageKeys, KeysAndCodes) {
   EXPECT_EQ(std::u16string(rscplka_langkey_alphabet()),
@@ -47,3 +45,5 @@ TEST(LanguageKeys, ALanguageWithItsOwnKeyHasNoPackedOne) {
   EXPECT_EQ(rscplk_unpack_key(iso.data(), packed), 0);
   EXPECT_EQ(iso, u"DE");
 }
+
+}  // namespace language_keys_test

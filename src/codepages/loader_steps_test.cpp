@@ -6,7 +6,7 @@
 #include "codepages/conversion_rules.h"
 #include "codepages/test_host.h"
 
-namespace {
+namespace loader_steps_test {
 
 class LoaderSteps : public testing::Test, public TestHost {
  protected:
@@ -90,4 +90,4 @@ TEST_F(LoaderSteps, RowsOfADatabaseTableAreEnteredOnBothSides) {
             RSCPEINTERN);
 }
 
-}  // namespace
+}  // namespace loader_steps_test

@@ -11,7 +11,7 @@
 #include "codepages/shift_rules.h"
 #include "codepages/test_host.h"
 
-namespace {
+namespace segment_loader_test {
 
 using namespace std::string_view_literals;
 
@@ -278,4 +278,4 @@ TEST_F(SegmentLoader, AFaultyShiftRuleFailsTheLoad) {
   EXPECT_EQ(row.flags, 0u);
 }
 
-}  // namespace
+}  // namespace segment_loader_test

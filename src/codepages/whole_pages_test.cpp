@@ -18,9 +18,9 @@
 #include "codepages/converter_activation.h"
 #include "platform/error_numbers.h"
 
-using namespace std::string_literals;
+namespace whole_pages_test {
 
-namespace {
+using namespace std::string_literals;
 
 // ---- The pages and the known differences -------------------------------------------------------
 
@@ -338,8 +338,6 @@ using TablePages = EachPage<TablePage>;
 using UnicodePages = EachPage<UnicodePage>;
 using Blends = EachPage<Blend>;
 
-}  // namespace
-
 TEST_P(TablePages, AgreeWithIcuAndIconv) {
   const Readings ours = readings(Ours(pages[0], "4103"));
   const Readings icu = readings(Icu(row.icu.converter, "UTF-16LE"));
@@ -524,3 +522,5 @@ TEST(WholePages, NoPageIsLeftOut) {
     EXPECT_EQ(tested.find(page) != tested.npos, has_content) << page;
   }
 }
+
+}  // namespace whole_pages_test

@@ -7,7 +7,7 @@
 #include "compression/test_lines.h"
 #include "compression/test_streams.h"
 
-namespace {
+namespace compressed_streams_test {
 
 TEST(CompressedStreamsTest, WritesAndChecksTheHead) {
   const CompressionHandle handle;
@@ -80,4 +80,4 @@ TEST(CompressionDebugTest, DumpsKeepTheirColumns) {
   CsRSetDebug(0, nullptr);
 }
 
-}  // namespace
+}  // namespace compressed_streams_test

@@ -7,7 +7,7 @@
 #include "compression/test_streams.h"
 #include "platform/failing_allocations.h"
 
-namespace {
+namespace compression_handles_test {
 
 TEST(CompressionHandlesTest, ThereAreFiveHundred) {
   i32 handle;
@@ -69,4 +69,4 @@ TEST(CompressionHandlesTest, ThreadsShareThePool) {
   }
 }
 
-}  // namespace
+}  // namespace compression_handles_test

@@ -2,7 +2,7 @@
 
 #include "compression/test_streams.h"
 
-namespace {
+namespace lzc_codec_test {
 
 StreamBuilder codes(u32 length, std::initializer_list<u32> values, u8 parameter = 0x8D) {
   StreamBuilder stream(length, CS_HEAD_LZC, parameter);
@@ -84,4 +84,4 @@ TEST(LzcTest, RefusesCallsThatCannotWork) {
             CS_MISSING_BUFFER);
 }
 
-}  // namespace
+}  // namespace lzc_codec_test

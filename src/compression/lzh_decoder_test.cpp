@@ -3,7 +3,7 @@
 
 #include "compression/test_streams.h"
 
-namespace {
+namespace lzh_decoder_test {
 
 Bytes deflated_by_zlib(Bytes text, int strategy, int prefix_count) {
   z_stream z = {};
@@ -94,4 +94,4 @@ TEST(LzhDecoderTest, AStreamCutAnywhereAsksForMore) {
   }
 }
 
-}  // namespace
+}  // namespace lzh_decoder_test

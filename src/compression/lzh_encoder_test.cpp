@@ -6,7 +6,7 @@
 #include "compression/lzh_block_writer.h"
 #include "compression/test_streams.h"
 
-namespace {
+namespace lzh_encoder_test {
 
 struct LzhEncoderTest : testing::Test {
   LzhEncoderTest() { CsRSetDebug(8, nullptr); }  // no random bits
@@ -118,4 +118,4 @@ TEST(HuffmanLengthsTest, OverLongCodesAreCutAndStayComplete) {
   }
 }
 
-}  // namespace
+}  // namespace lzh_encoder_test

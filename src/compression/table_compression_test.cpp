@@ -10,7 +10,7 @@
 #include "tables/scarce_memory.h"
 #include "tables/table_api.h"
 
-namespace {
+namespace table_compression_test {
 
 using Table = std::unique_ptr<std::remove_pointer_t<ITAB_H>, decltype(&ItDeleteU)>;
 
@@ -115,4 +115,4 @@ TEST(TableCompressionTest, AnApplicationsLockIsHeldAroundThePool) {
   CsRFreeAll();
 }
 
-}  // namespace
+}  // namespace table_compression_test

@@ -6,7 +6,7 @@
 #include "tables/platform_description.h"
 #include "text/fields.h"
 
-namespace {
+namespace call_statistics_test {
 
 struct CallStatistics : ProtocolTraceTest {
   CallStatistics() {
@@ -218,4 +218,4 @@ TEST_F(CallStatistics, AnEscapedTextIsNeverCutInsideAReference) {
   EXPECT_EQ(count(statistics_file(), ">" + std::string(45, 'x') + "</destination>"), 1u);
 }
 
-}  // namespace
+}  // namespace call_statistics_test

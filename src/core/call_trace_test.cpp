@@ -3,7 +3,7 @@
 #include "core/test_traces.h"
 #include "zop/tables.h"
 
-namespace {
+namespace call_trace_test {
 
 using CallTrace = ProtocolTraceTest;
 
@@ -139,4 +139,4 @@ TEST(TypeToString, NeedsRoomForTheLongestName) {
   }
 }
 
-}  // namespace
+}  // namespace call_trace_test

@@ -3,7 +3,7 @@
 #include "core/test_transport.h"
 #include "tables/raised_error.h"
 
-namespace {
+namespace code_page_files_test {
 
 class CodePageFiles : public ConnectionTest {
  protected:
@@ -94,4 +94,4 @@ TEST_F(CodePageFiles, WithoutAFolderNothingIsTranslatedAndThatIsSaidOnce) {
   EXPECT_EQ(trace.find(line), trace.rfind(line));
 }
 
-}  // namespace
+}  // namespace code_page_files_test

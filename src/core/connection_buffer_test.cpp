@@ -10,7 +10,7 @@
 #include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace connection_buffer_test {
 
 using Calls = std::vector<std::string>;
 using Pieces = std::vector<MessagePiece>;
@@ -361,4 +361,4 @@ TEST_F(OutputQueue, NothingIsSentWhenTheQueueCannotBeMadeOrCannotGrow) {
   EXPECT_TRUE(transport.pieces.empty());
 }
 
-}  // namespace
+}  // namespace connection_buffer_test

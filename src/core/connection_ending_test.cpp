@@ -6,7 +6,7 @@
 #include "core/test_containers.h"
 #include "core/test_transport.h"
 
-namespace {
+namespace connection_ending_test {
 
 class ConnectionEnding : public ConnectionTest {
  protected:
@@ -93,4 +93,4 @@ TEST_F(ConnectionEnding, PendingCallsNeverFallBelowZero) {
   }
 }
 
-}  // namespace
+}  // namespace connection_ending_test

@@ -12,7 +12,7 @@
 #include "tables/scarce_memory.h"
 #include "text/character_classes.h"
 
-namespace {
+namespace connection_lifecycle_test {
 
 using Calls = std::vector<std::string>;
 constexpr VEM_UC kHere[] = u"test";
@@ -322,4 +322,4 @@ TEST_F(ConnectionLifecycle, AnExceptionOfADriverPassesThroughAndLosesNoBlock) {
   EXPECT_EQ(connections_in_use(), 1u);
 }
 
-}  // namespace
+}  // namespace connection_lifecycle_test

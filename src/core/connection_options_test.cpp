@@ -5,7 +5,7 @@
 #include "core/test_transport.h"
 #include "core/uuids.h"
 
-namespace {
+namespace connection_options_test {
 
 struct ConnectionOptions : ConnectionTest {
   const ZopCntl& opened(ZopOpenOptions* options = nullptr) {
@@ -124,4 +124,4 @@ TEST_F(ConnectionOptions, AskingForACodePageIsTraced) {
                        "?-CP) rc = 0: 4103\n"));
 }
 
-}  // namespace
+}  // namespace connection_options_test

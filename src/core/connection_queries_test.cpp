@@ -4,7 +4,7 @@
 #include "core/container_writer.h"
 #include "core/test_transport.h"
 
-namespace {
+namespace connection_queries_test {
 
 using ConnectionQueries = ConnectionTest;
 
@@ -78,4 +78,4 @@ TEST_F(ConnectionQueries, TheLastBufferIsDumpedWithoutItsSecrets) {
   EXPECT_FALSE(contains(trace_file(), "QQ"));
 }
 
-}  // namespace
+}  // namespace connection_queries_test

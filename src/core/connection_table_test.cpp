@@ -7,7 +7,7 @@
 #include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace connection_table_test {
 
 using ConnectionTable = ConnectionTest;
 using Handles = std::vector<ZOP_HANDLE>;
@@ -188,4 +188,4 @@ TEST_F(ConnectionTable, ThreadsOpenLookUpAndCloseAllTheirOwnAtOnce) {
   EXPECT_EQ(zop_find_connection([](auto, auto&) { return true; }), 0u);
 }
 
-}  // namespace
+}  // namespace connection_table_test

@@ -3,7 +3,7 @@
 #include "core/test_containers.h"
 #include "core/test_transport.h"
 
-namespace {
+namespace container_reader_test {
 
 class ContainerReader : public ConnectionTest {
  protected:
@@ -65,4 +65,4 @@ TEST_F(ContainerReader, EachFailureHasItsCodeAndStep) {
             std::string::npos);
 }
 
-}  // namespace
+}  // namespace container_reader_test

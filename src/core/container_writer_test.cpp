@@ -8,7 +8,7 @@
 #include "platform/failing_allocations.h"
 #include "tables/checksums_and_digest.h"
 
-namespace {
+namespace container_writer_test {
 
 class ContainerWriter : public ConnectionTest {
  protected:
@@ -223,4 +223,4 @@ TEST_F(ContainerWriter, RarerForms) {
   EXPECT_EQ(sent(), (Bytes{2, 3, 0xFF, 0xFF, 0, 1, 0, 9} + container(kIdReleaseObject, Bytes(16))));
 }
 
-}  // namespace
+}  // namespace container_writer_test

@@ -4,7 +4,7 @@
 #include "core/text_conversion.h"
 #include "tables/raised_error.h"
 
-namespace {
+namespace conversion_errors_test {
 
 using ConversionErrors = ConnectionTest;
 
@@ -47,4 +47,4 @@ TEST_F(ConversionErrors, TheTraceShowsTheTextUnlessItIsASecret) {
   EXPECT_EQ(trace.find("776F7264"), trace.npos);
 }
 
-}  // namespace
+}  // namespace conversion_errors_test

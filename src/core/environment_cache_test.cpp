@@ -7,7 +7,7 @@
 #include "platform/process.h"
 #include "text/utf8.h"
 
-namespace {
+namespace environment_cache_test {
 
 using Text = std::u16string;
 
@@ -59,4 +59,4 @@ TEST(EnvironmentCache, HoldsFiftyNamesOfWhateverThreads) {
   EXPECT_EQ(entry->value.get(), Text(u"NAME49"));
 }
 
-}  // namespace
+}  // namespace environment_cache_test

@@ -7,7 +7,7 @@
 #include "platform/threads.h"
 #include "trace/trace.h"
 
-namespace {
+namespace error_file_test {
 
 const std::string kHeader =
     "\n**** ERROR file opened at 20240315 120000 UTC, VEM-REL 640,0,46 ZOP-VER 3 703795 MT-SL\n";
@@ -86,4 +86,4 @@ TEST_F(ErrorFile, TheStackTraceLeavesTheDeveloperTraceAStreamThatOutlivesAClose)
   EXPECT_EQ(count(text, "later\n"), 1u);
 }
 
-}  // namespace
+}  // namespace error_file_test

@@ -6,7 +6,7 @@
 #include <bit>
 #include <cmath>
 
-namespace {
+namespace float_formats_test {
 
 using Wire = std::array<u8, 8>;
 
@@ -48,4 +48,4 @@ TEST(FloatFormats, AnUnnormalisedIbmValueIsRefused) {
   EXPECT_EQ(value, 7);
 }
 
-}  // namespace
+}  // namespace float_formats_test

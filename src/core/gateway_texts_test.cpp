@@ -7,7 +7,7 @@
 #include "core/text_conversion.h"
 #include "tables/raised_error.h"
 
-namespace {
+namespace gateway_texts_test {
 
 struct GatewayTexts : testing::Test {
   GatewayTexts() { ox_cnvrscp_init(); }
@@ -43,4 +43,4 @@ TEST_F(GatewayTexts, BetweenAnyTwoPages) {
             u"CONVERSION_NOT_ONE_TO_ONE");
 }
 
-}  // namespace
+}  // namespace gateway_texts_test

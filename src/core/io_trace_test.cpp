@@ -4,7 +4,7 @@
 #include "core/container_writer.h"
 #include "core/test_traces.h"
 
-namespace {
+namespace io_trace_test {
 
 struct IoTrace : ProtocolTraceTest {
   ZOP_HANDLE open_traced() {
@@ -151,4 +151,4 @@ TEST_F(IoTrace, TheTraceOfDeltasAsksForLinesWithoutBytes) {
   EXPECT_EQ(dumped(text), "");
 }
 
-}  // namespace
+}  // namespace io_trace_test

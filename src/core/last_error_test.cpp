@@ -6,7 +6,7 @@
 #include "core/receive_loop.h"
 #include "core/test_transport.h"
 
-namespace {
+namespace last_error_test {
 
 struct LastErrorReport : ConnectionTest {
   // A connection on which the thread has failed so.
@@ -188,4 +188,4 @@ TEST_F(LastErrorReport, DetailsArePrintedForTracedConnectionsOnly) {
   EXPECT_EQ(zop_get_cntl(silent), nullptr);
 }
 
-}  // namespace
+}  // namespace last_error_test

@@ -11,7 +11,7 @@
 #include "tables/scarce_memory.h"
 #include "tables/table_api.h"
 
-namespace {
+namespace playback_driver_test {
 
 constexpr u32 kPrefix = 132;
 constexpr u32 kWidth = 1918;
@@ -210,4 +210,4 @@ TEST_F(PlaybackDriver, ARecordedCallTakesOverTheOuterConnectionsWayOfWriting) {
   EXPECT_FALSE(shipper.conversion.off);
 }
 
-}  // namespace
+}  // namespace playback_driver_test

@@ -13,7 +13,7 @@ struct ZopRecvDesc {
   std::string seen;
 };
 
-namespace {
+namespace receive_loop_test {
 
 template <std::size_t N>
 struct Name {
@@ -342,4 +342,4 @@ TEST_F(ReceiveLoop, EndlessRequestsAndHugeContainersTakeNoMemory) {
   EXPECT_EQ(result, ZOPGET_OK);
 }
 
-}  // namespace
+}  // namespace receive_loop_test

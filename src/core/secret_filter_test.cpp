@@ -6,7 +6,7 @@
 
 #include "core/container_ids.h"
 
-namespace {
+namespace secret_filter_test {
 
 std::string two(u32 number) { return {static_cast<char>(number >> 8), static_cast<char>(number)}; }
 
@@ -58,4 +58,4 @@ TEST(SecretFilter, HidesAllBehindABrokenFrameUntilTheNextMessage) {
   EXPECT_EQ(shown(filter, container(kIdUser, "U")), container(kIdUser, "U"));
 }
 
-}  // namespace
+}  // namespace secret_filter_test

@@ -11,7 +11,7 @@
 #include "tables/raised_error.h"
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace text_conversion_test {
 
 using testing::HasSubstr;
 using testing::Not;
@@ -181,4 +181,4 @@ TEST_F(TextConversion, SurvivesFailingAllocations) {
       CNVSTR_OK, {CNVSTR_ABORT}));
 }
 
-}  // namespace
+}  // namespace text_conversion_test

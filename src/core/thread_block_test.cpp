@@ -8,7 +8,7 @@
 #include "platform/failing_allocations.h"
 #include "tables/raised_error.h"
 
-namespace {
+namespace thread_block_test {
 
 using ThreadBlock = ConnectionTest;
 
@@ -160,4 +160,4 @@ TEST_F(ThreadBlock, SurvivesFailingAllocations) {
       true, {false}));
 }
 
-}  // namespace
+}  // namespace thread_block_test

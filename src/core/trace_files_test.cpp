@@ -8,7 +8,7 @@
 #include "text/utf8.h"
 #include "trace/trace.h"
 
-namespace {
+namespace trace_files_test {
 
 namespace fs = std::filesystem;
 
@@ -165,4 +165,4 @@ TEST_F(TraceFiles, LosesOnlyLinesWhenMemoryRunsOut) {
       0, {}));
 }
 
-}  // namespace
+}  // namespace trace_files_test

@@ -6,7 +6,7 @@
 #include "core/test_traces.h"
 #include "platform/threads.h"
 
-namespace {
+namespace transaction_log_test {
 
 constexpr i64 kHour = 3600;
 
@@ -119,4 +119,4 @@ TEST_F(TransactionLog, LinesOfThreadsStayWholeWhileItIsUnloaded) {
   EXPECT_EQ(count(text_of_file(file(20240315)), " TID | >> | \n"), 300u);
 }
 
-}  // namespace
+}  // namespace transaction_log_test

@@ -5,7 +5,7 @@
 #include "core/uuids.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace transport_drivers_test {
 
 using TransportDrivers = ConnectionTest;
 
@@ -94,4 +94,4 @@ TEST_F(TransportDrivers, ADriverPutsAndTakesAllBytesOrNone) {
   EXPECT_EQ(Bytes(bytes, bytes + 2), (Bytes{2, 3}));
 }
 
-}  // namespace
+}  // namespace transport_drivers_test

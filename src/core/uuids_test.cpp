@@ -8,7 +8,7 @@
 #include "platform/process.h"
 #include "platform/services.h"
 
-namespace {
+namespace uuids_test {
 
 TEST(Uuids, TheTextFormGoesBothWays) {
   Uuid uuid;
@@ -55,4 +55,4 @@ TEST(Uuids, AnEmptyNodeIsFilled) {
   EXPECT_LT(std::count(uuid.begin() + 10, uuid.end(), 0), 6);
 }
 
-}  // namespace
+}  // namespace uuids_test

@@ -4,7 +4,7 @@
 #include "core/test_traces.h"
 #include "zop/tables.h"
 
-namespace {
+namespace value_dump_test {
 
 struct ValueDump : ProtocolTraceTest {
   ValueDump() { zop_settings.trace_dump_level = 1; }
@@ -101,4 +101,4 @@ TEST_F(ValueDump, ASecretCallShowsAMaskForEachValue) {
   ItDeleteU(tables[0].ithandle);
 }
 
-}  // namespace
+}  // namespace value_dump_test

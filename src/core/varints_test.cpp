@@ -4,6 +4,8 @@
 
 #include <vector>
 
+namespace varints_test {
+
 TEST(Varints, TravelInOneToFiveBytesAndNeverBeyondTheEnd) {
   const std::pair<u32, std::vector<u8>> cases[] = {
       {0, {0}},
@@ -32,3 +34,5 @@ TEST(Varints, TheFifthByteEndsANumber) {
   u32 value;
   EXPECT_EQ(zop_varint_get_ptr(bytes.data(), bytes.data() + 9, &value), bytes.data() + 5);
 }
+
+}  // namespace varints_test

@@ -6,7 +6,7 @@
 #include "platform/process.h"
 
 namespace connect_test {
-namespace {
+namespace accept_conversation_test {
 
 constexpr u32 kForever = 0xFFFFFFFF;
 
@@ -245,5 +245,5 @@ TEST_F(AcceptConversation, ARegistrationByArgumentsEndsWithItsConversationOrItsT
   }
 }
 
-}  // namespace
+}  // namespace accept_conversation_test
 }  // namespace connect_test

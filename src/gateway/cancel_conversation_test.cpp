@@ -3,7 +3,7 @@
 #include "gateway/cpic_failures.h"
 #include "gateway/test_conversation.h"
 
-namespace {
+namespace cancel_conversation_test {
 
 using namespace conversation_test;
 
@@ -78,4 +78,4 @@ TEST_F(CancelConversation, TheErrorRecordGoesToThePartnerAndStays) {
   EXPECT_TRUE(is_gone());
 }
 
-}  // namespace
+}  // namespace cancel_conversation_test

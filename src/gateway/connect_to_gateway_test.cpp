@@ -4,7 +4,7 @@
 #include "network/network_calls.h"
 
 namespace connect_test {
-namespace {
+namespace connect_to_gateway_test {
 
 constexpr u32 kOwnAddress = 0x04030201;
 
@@ -144,5 +144,5 @@ TEST_F(ConnectToGateway, EachThreadHasItsOwnPreparedRequest) {
   EXPECT_STREQ(reinterpret_cast<const char*>(mine + 10), "mine");
 }
 
-}  // namespace
+}  // namespace connect_to_gateway_test
 }  // namespace connect_test

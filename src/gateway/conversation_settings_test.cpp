@@ -2,7 +2,7 @@
 
 #include "gateway/test_conversation.h"
 
-namespace {
+namespace conversation_settings_test {
 
 using namespace conversation_test;
 using ConversationSettings = ConversationTest;
@@ -93,4 +93,4 @@ TEST_F(ConversationSettings, SynchronisingLearnsOfTheEnd) {
   EXPECT_TRUE(is_gone());
 }
 
-}  // namespace
+}  // namespace conversation_settings_test

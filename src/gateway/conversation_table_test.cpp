@@ -4,7 +4,7 @@
 
 #include "gateway/test_conversation.h"
 
-namespace {
+namespace conversation_table_test {
 
 using namespace conversation_test;
 using namespace cpic_fn;
@@ -111,4 +111,4 @@ TEST(ConversationTable, TheStateCheck) {
   }
 }
 
-}  // namespace
+}  // namespace conversation_table_test

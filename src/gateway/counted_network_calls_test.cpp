@@ -4,7 +4,7 @@
 #include "network/network_calls.h"
 
 namespace connect_test {
-namespace {
+namespace counted_network_calls_test {
 
 using CountedNetworkCalls = ConnectTest;
 
@@ -50,5 +50,5 @@ TEST_F(CountedNetworkCalls, NameLookupsCanBeSwitchedOff) {
   GwSetNoNameLookup(0);
 }
 
-}  // namespace
+}  // namespace counted_network_calls_test
 }  // namespace connect_test

@@ -3,7 +3,7 @@
 #include "gateway/cpic_texts.h"
 #include "gateway/test_conversation.h"
 
-namespace {
+namespace cpic_extras_test {
 
 using namespace conversation_test;
 
@@ -61,4 +61,4 @@ TEST(CpicExtras, FindsTheTextOfAFreeMessage) {
   EXPECT_EQ(length, 2u);
 }
 
-}  // namespace
+}  // namespace cpic_extras_test

@@ -4,7 +4,7 @@
 #include "gateway/test_connects.h"
 
 namespace connect_test {
-namespace {
+namespace cpic_settings_test {
 
 using CpicSettings = ConnectTest;
 
@@ -106,5 +106,5 @@ TEST_F(CpicSettings, AGatewayTellsTwoNumbers) {
   EXPECT_EQ(error_field(ERR_FLD_RC), "236");
 }
 
-}  // namespace
+}  // namespace cpic_settings_test
 }  // namespace connect_test

@@ -3,7 +3,7 @@
 #include "gateway/program_arguments.h"
 #include "gateway/test_conversation.h"
 
-namespace {
+namespace cpic_setup_test {
 
 using namespace conversation_test;
 
@@ -53,4 +53,4 @@ TEST(CpicSetUp, StartsAnewAfterItsEnd) {
   EXPECT_EQ(cpic::conversation_count(), 100);
 }
 
-}  // namespace
+}  // namespace cpic_setup_test

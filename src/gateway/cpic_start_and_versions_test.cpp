@@ -9,7 +9,7 @@
 #include "gateway/driver_services.h"
 #include "platform/failing_allocations.h"
 
-namespace {
+namespace cpic_start_and_versions_test {
 
 i32 attach_as(std::u16string program) {
   VEM_UC* argv[] = {program.data(), nullptr};
@@ -57,4 +57,4 @@ TEST(Versions, AreToldWithoutAStart) {
             u"  dptr:    2\n  ni  :   37\n  cpic:    3\n  zop :    3\n\n");
 }
 
-}  // namespace
+}  // namespace cpic_start_and_versions_test

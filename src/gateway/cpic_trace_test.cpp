@@ -8,7 +8,7 @@
 #include "gateway/program_arguments.h"
 #include "platform/test_folder.h"
 
-namespace {
+namespace cpic_trace_test {
 
 class CpicTrace : public testing::Test {
  protected:
@@ -56,4 +56,4 @@ TEST_F(CpicTrace, TheSideInfoFileCanSwitchItOn) {
   EXPECT_TRUE(file_holds("opened by CMSetCPICTrace"));
 }
 
-}  // namespace
+}  // namespace cpic_trace_test

@@ -6,7 +6,7 @@
 #include "gateway/test_conversation.h"
 #include "gateway/test_gateway_drivers.h"
 
-namespace {
+namespace gateway_connection_driver_test {
 
 using stand_in::Bytes, stand_in::set_number;
 
@@ -177,4 +177,4 @@ TEST_F(ConnectionDriverTest, QuestionsAboutProtectionNeedAConversation) {
   EXPECT_TRUE(contains(narrowed(error.message), "QAP not available"));
 }
 
-}  // namespace
+}  // namespace gateway_connection_driver_test

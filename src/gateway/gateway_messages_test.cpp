@@ -7,7 +7,7 @@
 #include "gateway/header_versions.h"
 #include "gateway/test_conversation.h"
 
-namespace {
+namespace gateway_messages_test {
 
 using namespace conversation_test;
 using namespace std::string_literals;
@@ -168,4 +168,4 @@ TEST_F(GatewayMessages, TheTraceShowsMessagesButNoPassword) {
   EXPECT_FALSE(trace.holds("7a7a7a"));
 }
 
-}  // namespace
+}  // namespace gateway_messages_test

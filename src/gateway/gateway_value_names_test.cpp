@@ -4,7 +4,7 @@
 
 #include <string>
 
-namespace {
+namespace gateway_value_names_test {
 
 using namespace std::string_literals;
 
@@ -43,4 +43,4 @@ TEST(GatewayValueNames, FlagsShowFromTheLowestBit) {
   }
 }
 
-}  // namespace
+}  // namespace gateway_value_names_test

@@ -6,7 +6,7 @@
 #include <numeric>
 #include <vector>
 
-namespace {
+namespace header_versions_test {
 
 TEST(HeaderVersions, EveryVersionTurnsIntoEveryOtherInFrontOfItsData) {
   constexpr i32 kLengths[] = {0, 76, 100, 100, 140, 80, 80};
@@ -36,4 +36,4 @@ TEST(HeaderVersions, AnUnknownVersionChangesNothing) {
   EXPECT_EQ(length, 80);
 }
 
-}  // namespace
+}  // namespace header_versions_test

@@ -4,7 +4,7 @@
 #include "core/test_transport.h"
 #include "core/text_conversion.h"
 
-namespace {
+namespace logon_record_test {
 
 struct LogonRecordTest : ConnectionTest {
   LogonRecordTest() { ox_cnvrscp_init(); }
@@ -55,4 +55,4 @@ TEST_F(LogonRecordTest, AServerFindsWhatStandsInFrontOfTheMessage) {
   }
 }
 
-}  // namespace
+}  // namespace logon_record_test

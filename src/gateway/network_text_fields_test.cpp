@@ -4,7 +4,7 @@
 
 #include <string>
 
-namespace {
+namespace network_text_fields_test {
 
 using namespace std::string_literals;
 
@@ -65,4 +65,4 @@ TEST(NetworkTextFields, ATextLastsForNineMoreCalls) {
   gateway::free_text_buffers();
 }
 
-}  // namespace
+}  // namespace network_text_fields_test

@@ -3,7 +3,7 @@
 #include "core/environment_cache.h"
 #include "gateway/test_gateway_drivers.h"
 
-namespace {
+namespace open_client_connection_test {
 
 using stand_in::text_at;
 
@@ -137,4 +137,4 @@ TEST_F(OpenClientTest, TheChosenServerBecomesThePartnerOnTheGatewaysRoute) {
   EXPECT_EQ(narrowed(address), "10.200.0.7");
 }
 
-}  // namespace
+}  // namespace open_client_connection_test

@@ -4,7 +4,7 @@
 #include "network/network_calls.h"
 
 namespace connect_test {
-namespace {
+namespace other_gateway_connects_test {
 
 class OtherGatewayConnects : public ConnectTest {
  protected:
@@ -82,5 +82,5 @@ TEST_F(OtherGatewayConnects, TheLocalGatewayIsThatOfTheSystemNumber) {
   EXPECT_EQ(hdl, -1);
 }
 
-}  // namespace
+}  // namespace other_gateway_connects_test
 }  // namespace connect_test

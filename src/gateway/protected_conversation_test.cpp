@@ -4,7 +4,7 @@
 #include "gateway/test_connects.h"
 
 namespace connect_test {
-namespace {
+namespace protected_conversation_test {
 
 class ProtectedConversation : public ConnectTest {
  protected:
@@ -94,5 +94,5 @@ TEST_F(ProtectedConversation, ASessionAnswersQuestionsAndEndsWithTheConversation
   EXPECT_EQ(partner, u"");
 }
 
-}  // namespace
+}  // namespace protected_conversation_test
 }  // namespace connect_test

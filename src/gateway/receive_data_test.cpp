@@ -4,7 +4,7 @@
 #include "gateway/test_conversation.h"
 #include "platform/failing_allocations.h"
 
-namespace {
+namespace receive_data_test {
 
 using namespace conversation_test;
 using ReceiveData = ConversationTest;
@@ -153,4 +153,4 @@ TEST_F(ReceiveProtectedData, DataInTheClearEndsTheConversationAndThePartnerIsTol
   EXPECT_TRUE(is_gone());
 }
 
-}  // namespace
+}  // namespace receive_data_test

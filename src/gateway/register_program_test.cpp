@@ -5,7 +5,7 @@
 #include "network/network_calls.h"
 
 namespace connect_test {
-namespace {
+namespace register_program_test {
 
 class RegisterProgram : public ConnectTest {
  protected:
@@ -108,5 +108,5 @@ TEST_F(RegisterProgram, CountsAndCancelsRegistrations) {
   EXPECT_EQ(n, (std::vector<u32>{5, 4, 0, 0}));
 }
 
-}  // namespace
+}  // namespace register_program_test
 }  // namespace connect_test

@@ -1,7 +1,7 @@
 #include "core/connection_memory.h"
 #include "gateway/test_gateway_drivers.h"
 
-namespace {
+namespace registered_server_driver_test {
 
 using stand_in::Bytes;
 
@@ -131,4 +131,4 @@ TEST_F(RegisteredDriverTest, ARegistrationThatIsGoneLeavesTheNextOwnerOfItsHandl
   EXPECT_EQ(cpic::conversations_in_use(), 1);
 }
 
-}  // namespace
+}  // namespace registered_server_driver_test

@@ -3,7 +3,7 @@
 #include "gateway/conversation_settings.h"
 #include "gateway/test_conversation.h"
 
-namespace {
+namespace send_and_end_test {
 
 using namespace conversation_test;
 
@@ -143,4 +143,4 @@ TEST_F(SendAndEnd, DeallocateEndsTheConversationWhenHeldDataCannotLeave) {
   EXPECT_TRUE(is_gone());
 }
 
-}  // namespace
+}  // namespace send_and_end_test

@@ -2,7 +2,7 @@
 
 #include "gateway/test_conversation.h"
 
-namespace {
+namespace send_and_receive_test {
 
 using namespace conversation_test;
 
@@ -80,4 +80,4 @@ TEST_F(SendAndReceive, DataIsRefusedRatherThanDroppedWhileAReceiveWaits) {
   EXPECT_EQ(exchange("lost", 8).rc, CM_PROGRAM_STATE_CHECK);
 }
 
-}  // namespace
+}  // namespace send_and_receive_test

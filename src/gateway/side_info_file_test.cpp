@@ -11,7 +11,7 @@
 #include "trace/error_record.h"
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace side_info_file_test {
 
 using namespace std::string_literals;
 
@@ -154,4 +154,4 @@ TEST(SideInfoLines, SplitIntoKeyAndValue) {
   }
 }
 
-}  // namespace
+}  // namespace side_info_file_test

@@ -10,7 +10,7 @@
 #include "platform/test_folder.h"
 #include "stand_in/gateway.h"
 
-namespace {
+namespace start_conversation_test {
 
 using namespace conversation_test;
 using namespace std::string_literals;
@@ -274,4 +274,4 @@ TEST_F(OpenSendReceive, OnlySuccessLeavesAConversation) {
   EXPECT_EQ(request().size(), 348u);
 }
 
-}  // namespace
+}  // namespace start_conversation_test

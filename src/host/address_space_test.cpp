@@ -11,13 +11,11 @@
 #include "platform/memory.h"
 #include "text/test_output.h"
 
+namespace address_space_test {
+
 using testing::HasSubstr;
 
-namespace {
-
 u64 address_of(const void* pointer) { return reinterpret_cast<u64>(pointer); }
-
-}  // namespace
 
 TEST(AddressSpace, FindsRoomBetweenRegions) {
   const u64 page = platform::page_size();
@@ -58,3 +56,5 @@ TEST(AddressSpace, FindsTheHeaderOfAWindowsProgram) {
   EXPECT_EQ(NTPeOptionalHeader(image), image + 124);
   EXPECT_EQ(NTPeOptionalHeader(image + 1), image + 21);
 }
+
+}  // namespace address_space_test

@@ -10,6 +10,8 @@
 
 #include "platform/test_folder.h"
 
+namespace directory_streams_test {
+
 TEST(DirectoryStreams, GiveEveryName) {
   const TestFolder folder;
   std::filesystem::create_directory(folder.path / u"f\u00e4cher");
@@ -32,3 +34,5 @@ TEST(DirectoryStreams, GiveEveryName) {
   EXPECT_EQ(NTOpenDir(nullptr), nullptr);
   EXPECT_EQ(errno, EFAULT);
 }
+
+}  // namespace directory_streams_test

@@ -9,6 +9,8 @@
 
 #include "platform/test_folder.h"
 
+namespace disk_utilities_test {
+
 TEST(DiskUtilities, FreeSpaceIsThatOfTheVolume) {
   const TestFolder folder;
   u32 kilobytes = 0;
@@ -37,3 +39,5 @@ TEST(DiskUtilities, NamesAreNewAndDirectoriesAreKnown) {
   EXPECT_EQ(NTCheckDirectory(name, copy.data()), 1);
   EXPECT_EQ(NTCheckDirectory(u"missing", copy.data()), 2);
 }
+
+}  // namespace disk_utilities_test

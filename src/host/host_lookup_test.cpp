@@ -9,7 +9,7 @@
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
 
-namespace {
+namespace host_lookup_test {
 
 // What the system answers, and the last name it was asked for.
 platform::HostEntry host;
@@ -131,4 +131,4 @@ TEST_F(HostLookup, AnswersErangeForSmallBuffersAlone) {
   EXPECT_EQ(asked, "");
 }
 
-}  // namespace
+}  // namespace host_lookup_test

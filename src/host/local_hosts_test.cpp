@@ -8,7 +8,7 @@
 
 #include "platform/error_numbers.h"
 
-namespace {
+namespace local_hosts_test {
 
 std::atomic<bool> other_is_asked = false;
 
@@ -39,8 +39,6 @@ class LocalHosts : public testing::Test {
     };
   }
 };
-
-}  // namespace
 
 TEST_F(LocalHosts, AreKnownByTheirAddresses) {
   u32 addresses[2] = {};
@@ -76,3 +74,5 @@ TEST_F(LocalHosts, ShortNames) {
   EXPECT_EQ(std::u16string(name), u"canonical");
   EXPECT_EQ(NTGetShortHostName(name, u"missing"), 0);
 }
+
+}  // namespace local_hosts_test

@@ -9,13 +9,11 @@
 #include "platform/platform.h"
 #include "text/test_output.h"
 
+namespace memory_report_test {
+
 using testing::HasSubstr;
 
-namespace {
-
 u64 heap_used;
-
-}  // namespace
 
 TEST(MemoryReport, TellsWhenTheHeapHasGrown) {
   constexpr u64 kGigabyte = u64{1} << 30;
@@ -91,3 +89,5 @@ TEST(MemoryReport, DefaultsOfMemoryParameters) {
   }
   EXPECT_EQ(NTMemProfileDefault(nullptr, u"other", text), 0);
 }
+
+}  // namespace memory_report_test

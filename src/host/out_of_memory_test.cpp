@@ -24,7 +24,7 @@
 #include "text/formatted_text.h"
 #include "text/text_case.h"
 
-namespace {
+namespace out_of_memory_test {
 
 constexpr VEM_UC kRoot[] = u"HKEY_LOCAL_MACHINE";
 constexpr VEM_UC kHost[] = u"a-host-with-a-long-name";
@@ -162,4 +162,4 @@ TEST_F(OutOfMemory, Reports) {
   EXPECT_EQ(NTFindFreeRange(0, 1, 0), 0u);
 }
 
-}  // namespace
+}  // namespace out_of_memory_test

@@ -9,7 +9,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace process_signals_test {
 
 // The process that answers signals, and what it was asked.
 std::string answer_text;
@@ -32,8 +32,6 @@ class ProcessSignals : public testing::Test {
     };
   }
 };
-
-}  // namespace
 
 TEST_F(ProcessSignals, AnswersAreCutToTheirLength) {
   answer_text = std::string(600, 'a');
@@ -80,3 +78,5 @@ TEST_F(ProcessSignals, ProcessesTellTheirType) {
   EXPECT_EQ(NTGetProcessType(platform::process_number(), rest, token, type), 1);
   EXPECT_TRUE(asked.empty());
 }
+
+}  // namespace process_signals_test

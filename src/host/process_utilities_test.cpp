@@ -11,6 +11,8 @@
 
 #include "platform/platform.h"
 
+namespace process_utilities_test {
+
 TEST(ProcessUtilities, ArgumentsAreKeptUntilTheyAreFreed) {
   i32 count = 0;
   VEM_UC** const arguments = NTGetArgv(&count);
@@ -101,3 +103,5 @@ TEST(ProcessUtilities, DatabaseKind) {
   platform::set_environment("DBMS_TYPE", "db2");
   EXPECT_EQ(NTGetDbmsKind(), 2);
 }
+
+}  // namespace process_utilities_test

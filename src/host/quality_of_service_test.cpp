@@ -6,6 +6,8 @@
 #include <memory>
 #include <string>
 
+namespace quality_of_service_test {
+
 TEST(QualityOfService, PolicyHasTheLayoutOfItsProviders) {
   const std::string locator = "APP=XY";
   const std::unique_ptr<QosPolicy, void (*)(void*)> policy(
@@ -21,3 +23,5 @@ TEST(QualityOfService, PolicyHasTheLayoutOfItsProviders) {
       NTQosPolicyBuild("", std::string(70000, 'a').c_str()), std::free);
   EXPECT_EQ(cut->length, 40u + 16 + 132 + 8);
 }
+
+}  // namespace quality_of_service_test

@@ -6,6 +6,8 @@
 
 #include "platform/registry.h"
 
+namespace registry_access_test {
+
 TEST(RegistryAccess, ValuesAndSubkeys) {
   constexpr VEM_UC kRoot[] = u"HKEY_LOCAL_MACHINE";
   platform::create_registry_key(u"HKEY_LOCAL_MACHINE\\Software\\VEM\\Second\\Below");
@@ -35,3 +37,5 @@ TEST(RegistryAccess, ValuesAndSubkeys) {
   EXPECT_EQ(NTRegEnumSubKeys(kRoot, u"missing"), nullptr);
   NTRegFreeSubKeys(nullptr);
 }
+
+}  // namespace registry_access_test

@@ -6,6 +6,8 @@
 
 #include "platform/platform.h"
 
+namespace system_identification_test {
+
 TEST(SystemIdentification, NamesTheSystemAndCutsLongNames) {
   platform::services.own_host_name = [](std::string* name) {
     name->assign(100, 'h');
@@ -21,3 +23,5 @@ TEST(SystemIdentification, NamesTheSystemAndCutsLongNames) {
   NTUname(&system);
   EXPECT_EQ(system.node_name, std::u16string(u"unknown"));
 }
+
+}  // namespace system_identification_test

@@ -7,6 +7,8 @@
 
 #include "platform/platform.h"
 
+namespace system_log_test {
+
 TEST(SystemLog, TimeStampsAreSixteenDigits) {
   platform::set_environment("TZ", "UTC0");
   tzset();
@@ -35,3 +37,5 @@ TEST(SystemLog, ModuleNamesComeFromSourceIdentifications) {
                {u"", u"        "}};
   for (const auto& c : cases) EXPECT_EQ(std::u16string(RslgModuleName(c.identification)), c.name);
 }
+
+}  // namespace system_log_test

@@ -7,6 +7,8 @@
 #include "platform/platform.h"
 #include "platform/registry.h"
 
+namespace unc_paths_test {
+
 TEST(UncPaths, TailsReplaceASeparator) {
   const struct {
     const VEM_UC* path;
@@ -60,3 +62,5 @@ TEST(UncPaths, OfLocalSharesBecomeLocalPaths) {
   VEM_UC short_buffer[4];
   EXPECT_EQ(NTShareGetPathReg(u"data", short_buffer, 4), -1);
 }
+
+}  // namespace unc_paths_test

@@ -9,6 +9,8 @@
 #include "platform/platform.h"
 #include "platform/test_folder.h"
 
+namespace unix_services_test {
+
 TEST(UnixServices, OptionsFollowThePosixGrammar) {
   struct Found {
     i32 option;
@@ -86,3 +88,5 @@ TEST(UnixServices, APasswordIsNeverThePreviousOne) {
   EXPECT_EQ(std::u16string(NTGetPass(u"Password: ")), u"word");
   EXPECT_EQ(std::u16string(NTGetPass(u"Password: ")), u"");
 }
+
+}  // namespace unix_services_test

@@ -8,6 +8,8 @@
 
 #include "platform/registry.h"
 
+namespace windows_accounts_test {
+
 TEST(WindowsAccounts, SecurityIdentifiersHaveATextForm) {
   const struct {
     Sid sid;
@@ -35,3 +37,5 @@ TEST(WindowsAccounts, AdministratorOfASystem) {
                                platform::registry_text(u"abcadm"));
   EXPECT_EQ(std::u16string(NTGetAdmUser(u"ABC")), u"abcadm");
 }
+
+}  // namespace windows_accounts_test

@@ -12,7 +12,7 @@
 #include "languages/text_environment.h"
 #include "platform/failing_allocations.h"
 
-namespace {
+namespace installed_languages_test {
 
 using InstalledLanguages = LanguagesTest;
 
@@ -132,4 +132,4 @@ TEST_F(InstalledLanguages, ThreadsAskWhileTheCacheIsReplaced) {
   EXPECT_EQ(image().end_t7 - image().first_t7, 432u);  // built once in each image
 }
 
-}  // namespace
+}  // namespace installed_languages_test

@@ -2,7 +2,7 @@
 
 #include "languages/test_languages.h"
 
-namespace {
+namespace language_code_pages_test {
 
 using LanguageCodePages = LanguagesTest;
 
@@ -35,4 +35,4 @@ TEST(LanguageCodePagesWithoutCache, FallBack) {
   EXPECT_EQ(newest_error_text(), "Still no shm for CCC");
 }
 
-}  // namespace
+}  // namespace language_code_pages_test

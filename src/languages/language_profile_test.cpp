@@ -5,7 +5,7 @@
 #include "codepages/test_lines.h"
 #include "platform/platform.h"
 
-namespace {
+namespace language_profile_test {
 
 TEST(LanguageProfile, SystemAndSecondLanguage) {
   const struct {
@@ -64,4 +64,4 @@ TEST(LanguageProfile, SwitchesAreReadOnce) {
   EXPECT_FALSE(collation_follows_locale());
 }
 
-}  // namespace
+}  // namespace language_profile_test

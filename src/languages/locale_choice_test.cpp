@@ -6,7 +6,7 @@
 #include "languages/text_environment.h"
 #include "text/fields.h"
 
-namespace {
+namespace locale_choice_test {
 
 using LocaleChoice = LanguagesTest;
 
@@ -80,4 +80,4 @@ TEST(LocaleTexts, ForMessages) {
   EXPECT_EQ(system_name(language_and_code_page_text(u"E1100x")), "(E,1100)");
 }
 
-}  // namespace
+}  // namespace locale_choice_test

@@ -3,7 +3,7 @@
 #include "languages/test_languages.h"
 #include "text/fields.h"
 
-namespace {
+namespace locale_table_file_test {
 
 using LocaleFile = LanguagesTest;
 using Reader = LocaleFileReader;
@@ -99,4 +99,4 @@ TEST_F(LocaleFile, TwoReadersDoNotDisturbEachOther) {
   EXPECT_EQ(reader.next(&line), 0);
 }
 
-}  // namespace
+}  // namespace locale_table_file_test

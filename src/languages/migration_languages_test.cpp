@@ -4,7 +4,7 @@
 #include "languages/language_profile.h"
 #include "languages/test_languages.h"
 
-namespace {
+namespace migration_languages_test {
 
 std::u16string_view system_pages;
 
@@ -61,4 +61,4 @@ TEST_F(Migration, Failures) {
   EXPECT_EQ(count, 0u);
 }
 
-}  // namespace
+}  // namespace migration_languages_test

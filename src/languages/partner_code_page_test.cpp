@@ -2,7 +2,7 @@
 
 #include "languages/test_languages.h"
 
-namespace {
+namespace partner_code_page_test {
 
 using namespace std::string_view_literals;
 using PartnerCodePage = LanguagesTest;
@@ -102,4 +102,4 @@ TEST_F(PartnerCodePage, TheTraceComesInPieces) {
   EXPECT_EQ(pieces.back(), "kkkkkkkk");
 }
 
-}  // namespace
+}  // namespace partner_code_page_test

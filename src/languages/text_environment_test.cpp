@@ -8,7 +8,7 @@
 #include "codepages/test_lines.h"
 #include "platform/test_folder.h"
 
-namespace {
+namespace text_environment_test {
 
 // Language, code page and second code page, each with '?' when it is only a fallback.
 std::string in_force() {
@@ -115,4 +115,4 @@ TEST(TextEnvironment, GoesBackToTheProfile) {
   EXPECT_EQ(differences_from_profile(), 0u);
 }
 
-}  // namespace
+}  // namespace text_environment_test

@@ -7,7 +7,7 @@
 
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace address_texts_test {
 
 using testing::HasSubstr;
 
@@ -69,4 +69,4 @@ TEST_F(AddressTrace, NamesPeers) {
   EXPECT_THAT(file.written(), HasSubstr("to: host 0000:0000:0000:0000:0000:0000:0000:0001, port"));
 }
 
-}  // namespace
+}  // namespace address_texts_test

@@ -8,7 +8,7 @@
 #include "network/router_routes.h"
 #include "trace/error_record.h"
 
-namespace {
+namespace buffered_connect_test {
 
 using network_test::control_message;
 using network_test::kPatience;
@@ -242,4 +242,4 @@ TEST_F(BufferedConnect, AsksWhetherItCanWriteAndHearsOfTheRefusal) {
   EXPECT_EQ(NiWrite(hdl, "x", 1, 0, nullptr), NIEROUT_PERM_DENIED);
 }
 
-}  // namespace
+}  // namespace buffered_connect_test

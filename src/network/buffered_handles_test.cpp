@@ -4,7 +4,7 @@
 #include "network/handle_settings.h"
 #include "trace/error_record.h"
 
-namespace {
+namespace buffered_handles_test {
 
 using network_test::BufferedTest;
 using network_test::message;
@@ -96,4 +96,4 @@ TEST_F(BufferedHandles, ReleaseWhatWaitsWhenTheyClose) {
   EXPECT_EQ(network::buffered_handles, nullptr);
 }
 
-}  // namespace
+}  // namespace buffered_handles_test

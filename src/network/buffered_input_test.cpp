@@ -7,7 +7,7 @@
 #include "network/output_queue.h"
 #include "trace/error_record.h"
 
-namespace {
+namespace buffered_input_test {
 
 using network_test::BufferedTest;
 using network_test::control_message;
@@ -196,4 +196,4 @@ TEST_F(BufferedInput, GoesThroughTheFilter) {
   EXPECT_EQ(peer.receive(7), message("new"));
 }
 
-}  // namespace
+}  // namespace buffered_input_test

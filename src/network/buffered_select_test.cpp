@@ -11,7 +11,7 @@
 #include "network/output_queue.h"
 #include "network/wait_for_sockets.h"
 
-namespace {
+namespace buffered_select_test {
 
 using network_test::BufferedTest;
 using network_test::kPing;
@@ -155,4 +155,4 @@ TEST(ListeningWithoutFreeHandles, DoesNotAskToAccept) {
   EXPECT_TRUE(client.at_end());
 }
 
-}  // namespace
+}  // namespace buffered_select_test

@@ -11,6 +11,8 @@
 #include "network/network_calls.h"
 #include "network/test_handle.h"
 
+namespace close_and_shutdown_test {
+
 using network_test::TestHandle;
 using network_test::TestPeer;
 
@@ -111,3 +113,5 @@ TEST(Shutdown, ForReadingKeepsOutWhatComesLater) {
   EXPECT_EQ(NiWrite(side.hdl, "said", 4, 1000, &received), 0);
   EXPECT_EQ(side.peer.receive(8), network_test::message("said"));
 }
+
+}  // namespace close_and_shutdown_test

@@ -13,11 +13,11 @@
 #include "network/test_peer.h"
 #include "trace/error_record.h"
 
+namespace connect_and_accept_test {
+
 using network_test::message;
 using network_test::TestPeer;
 using std::string;
-
-namespace {
 
 // A listening handle, with its port in network order.
 struct Listener {
@@ -44,8 +44,6 @@ struct FullListener {
   TestPeer listener = TestPeer::listening(1);
   std::vector<TestPeer> waiting;
 };
-
-}  // namespace
 
 TEST(Connect, ReachesAListener) {
   const Listener listener;
@@ -186,8 +184,6 @@ TEST(Accept, WorksAgainOnceThereIsAFreeDescriptor) {
   EXPECT_EQ(NiIAccept(listener.rec, 1000), 0);
 }
 
-namespace {
-
 // Makes a port that is free now the whole range; answers it in network order.
 u16 use_range_of_one_port() {
   const u16 port = TestPeer::listening().port();
@@ -195,8 +191,6 @@ u16 use_range_of_one_port() {
   ni_settings.port_range = true;
   return port;
 }
-
-}  // namespace
 
 TEST(Connect, TakesAPortOfTheRangeAgainOnceItIsClosed) {
   const TestPeer listener = TestPeer::listening();
@@ -236,3 +230,5 @@ TEST(Connect, NeverReachesItself) {
   u16 wanted = NiNtohs(port);
   EXPECT_EQ(Ni2Listen(&wanted, &hdl), 0) << "the port is free for the server that was missed";
 }
+
+}  // namespace connect_and_accept_test

@@ -3,7 +3,7 @@
 #include "network/buffered_test_fixture.h"
 #include "trace/error_record.h"
 
-namespace {
+namespace control_message_actions_test {
 
 using network_test::BufferedTest;
 using network_test::control_message;
@@ -84,4 +84,4 @@ TEST_F(ControlMessageActions, TakeConnectionsFromThisHostOnly) {
   }
 }
 
-}  // namespace
+}  // namespace control_message_actions_test

@@ -11,10 +11,10 @@
 #include "trace/error_record.h"
 #include "trace/error_record_exchange.h"
 
+namespace control_messages_test {
+
 using network_test::message;
 using std::string;
-
-namespace {
 
 const string kPing("NI_PING\0", 8);
 const string kPong("NI_PONG\0", 8);
@@ -44,8 +44,6 @@ class ControlMessages : public testing::Test, protected network_test::TestHandle
                : peer.receive(static_cast<u8>(header[3]) + 256u * static_cast<u8>(header[2]));
   }
 };
-
-}  // namespace
 
 TEST(ControlMessage, IsKnownByItsContentAlone) {
   struct Case {
@@ -161,3 +159,5 @@ TEST_F(ControlMessages, AReportWithoutAUsableRecordNeverTellsOfAnOlderFailure) {
     EXPECT_EQ(std::u16string(ErrGetFld(ERR_FLD_ERROR)), u"hostname '?' unknown");
   }
 }
+
+}  // namespace control_messages_test

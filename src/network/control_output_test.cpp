@@ -9,7 +9,7 @@
 #include "network/handle_settings.h"
 #include "network/socket_primitives.h"
 
-namespace {
+namespace control_output_test {
 
 using network_test::control_message;
 using network_test::kPatience;
@@ -135,4 +135,4 @@ TEST_F(ControlOutput, OnlyWholeMessagesLeaveWhileOneThreadReadsAndAnotherWrites)
   ni_fragment_limit = 0;
 }
 
-}  // namespace
+}  // namespace control_output_test

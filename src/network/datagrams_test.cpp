@@ -11,7 +11,7 @@
 #include "network/test_peer.h"
 #include "trace/error_record.h"
 
-namespace {
+namespace datagrams_test {
 
 u16 port_of(NiHandle hdl) {
   platform::SocketAddress address;
@@ -186,4 +186,4 @@ TEST(Datagrams, LeaveWithTheAddressThatFitsTheNewPartnerAndTheOldPort) {
   }
 }
 
-}  // namespace
+}  // namespace datagrams_test

@@ -8,7 +8,7 @@
 #include "network/test_peer.h"
 #include "trace/error_record.h"
 
-namespace {
+namespace handle_options_test {
 
 using network_test::TestPeer;
 
@@ -58,4 +58,4 @@ TEST_F(HandleOptions, TellWhichOneFailed) {
   EXPECT_EQ(ErrGetFld(ERR_FLD_SYSTEM_CALL), std::u16string(u"setsockopt"));
 }
 
-}  // namespace
+}  // namespace handle_options_test

@@ -9,7 +9,7 @@
 #include "network/network_handles.h"
 #include "network/test_handle.h"
 
-namespace {
+namespace handle_settings_test {
 
 class HandleSettings : public testing::Test, protected network_test::TestHandle {
  protected:
@@ -106,4 +106,4 @@ TEST_F(HandleSettings, DescribeTheHandle) {
   EXPECT_EQ(NiIHdlDump(hdl, text, 100), NIETOO_SMALL);
 }
 
-}  // namespace
+}  // namespace handle_settings_test

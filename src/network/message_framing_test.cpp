@@ -10,10 +10,10 @@
 #include "network/test_handle.h"
 #include "trace/error_record.h"
 
+namespace message_framing_test {
+
 using network_test::message;
 using std::string;
-
-namespace {
 
 class MessageFraming : public testing::Test, protected network_test::TestHandle {
  protected:
@@ -55,8 +55,6 @@ class FramingToASlowPeer : public MessageFraming {
     return filled;
   }
 };
-
-}  // namespace
 
 TEST_F(MessageFraming, PutsTheLengthBeforeTheBody) {
   EXPECT_EQ(write("0123456789"), 0);
@@ -234,3 +232,5 @@ TEST_F(MessageFraming, KnowsAControlMessageWhereverItIsCut) {
     }
   }
 }
+
+}  // namespace message_framing_test

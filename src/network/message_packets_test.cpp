@@ -7,7 +7,7 @@
 
 #include "network/buffered_handles.h"
 
-namespace {
+namespace message_packets_test {
 
 using network::HeldPacket;
 
@@ -132,4 +132,4 @@ TEST(MessagePackets, MustBeAsLongAsAsked) {
   EXPECT_FALSE(packet);
 }
 
-}  // namespace
+}  // namespace message_packets_test

@@ -13,7 +13,7 @@
 #include "platform/platform.h"
 #include "trace/error_record.h"
 
-namespace {
+namespace name_lookup_cache_test {
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -333,4 +333,4 @@ TEST_F(NameLookupCache, ServesManyThreads) {
   for (std::thread& thread : threads) thread.join();
 }
 
-}  // namespace
+}  // namespace name_lookup_cache_test

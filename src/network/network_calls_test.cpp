@@ -5,13 +5,11 @@
 #include "network/test_peer.h"
 #include "trace/error_record.h"
 
+namespace network_calls_test {
+
 using std::u16string;
 
-namespace {
-
 u16string field(ErrField position) { return ErrGetFld(position); }
-
-}  // namespace
 
 TEST(NetworkCodes, HaveNamesAndTexts) {
   struct Case {
@@ -103,3 +101,5 @@ TEST(NetworkCalls, TurnNamesIntoNumbers) {
   NiGetRelease(release, 2);
   EXPECT_EQ(u16string(release), u"6");
 }
+
+}  // namespace network_calls_test

@@ -11,17 +11,15 @@
 #include "network/own_addresses.h"
 #include "network/test_peer.h"
 
-using network_test::TestPeer;
+namespace network_handles_test {
 
-namespace {
+using network_test::TestPeer;
 
 NiHandle new_handle(i32 socket = -1) {
   NiHdlRec* rec = nullptr;
   EXPECT_EQ(NiCreateHandle(socket, &rec), 0);
   return NiRecToHdl(rec);
 }
-
-}  // namespace
 
 TEST(NetworkHandles, ReuseTheNumberThatWasGivenBackLast) {
   for (NiHandle expected = 1; expected <= 7; ++expected) EXPECT_EQ(new_handle(), expected);
@@ -160,3 +158,5 @@ TEST(NetworkHandles, OfAThreadEndWithIt) {
   }).join();
   EXPECT_FALSE(NiHdlToRec(hdl)->in_use());
 }
+
+}  // namespace network_handles_test

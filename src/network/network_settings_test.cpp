@@ -11,7 +11,7 @@
 #include "network/socket_primitives.h"
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace network_settings_test {
 
 TEST(NetworkSettings, KeepWhatTheyAccept) {
   const struct {
@@ -107,4 +107,4 @@ TEST_F(SettingsTrace, ReportsSlowLookupsAndTheCache) {
   EXPECT_THAT(file.written(), testing::HasSubstr("0   VALID     0C.E4/3300       gw\n"));
 }
 
-}  // namespace
+}  // namespace network_settings_test

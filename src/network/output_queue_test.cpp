@@ -4,7 +4,7 @@
 
 #include "network/buffered_test_fixture.h"
 
-namespace {
+namespace output_queue_test {
 
 using network_test::BufferedTest;
 using network_test::kPatience;
@@ -227,4 +227,4 @@ TEST_F(OutputQueue, KeepsFormAndOrderWhenTheTalkModeChanges) {
   }
 }
 
-}  // namespace
+}  // namespace output_queue_test

@@ -6,6 +6,8 @@
 
 #include "trace/error_record.h"
 
+namespace own_address_check_test {
+
 TEST(OwnAddress, MustLeadBackToThisHost) {
   u32 address = 0;
   EXPECT_EQ(NiMyAdrCheck(u"127.0.0.1", &address), 0);
@@ -16,3 +18,5 @@ TEST(OwnAddress, MustLeadBackToThisHost) {
   EXPECT_EQ(NiMyAdrCheck(u"192.0.2.1", &address), NIEMYHOST_VERIFY);
   EXPECT_EQ(NiMyAdrCheck(std::u16string(64, u'a').c_str(), &address), NIEINVAL);
 }
+
+}  // namespace own_address_check_test

@@ -7,7 +7,7 @@
 #include "network/test_peer.h"
 #include "platform/platform.h"
 
-namespace {
+namespace own_addresses_test {
 
 std::string own_name;
 platform::HostEntry own_host;
@@ -70,4 +70,4 @@ TEST_F(OwnAddresses, IncludeTheInterfacesThatTheNameDoesNotLeadTo) {
   for (const u32 address : interfaces) EXPECT_TRUE(NILOCALHOST::localCheck(address, true));
 }
 
-}  // namespace
+}  // namespace own_addresses_test

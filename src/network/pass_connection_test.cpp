@@ -10,7 +10,7 @@
 #include "network/network_calls.h"
 #include "network/test_handle.h"
 
-namespace {
+namespace pass_connection_test {
 
 using network_test::message;
 using network_test::TestPeer;
@@ -227,4 +227,4 @@ TEST_F(PassConnection, LetsAPingInPiecesPassBetween) {
   take();
 }
 
-}  // namespace
+}  // namespace pass_connection_test

@@ -12,7 +12,7 @@
 #include "trace/error_record.h"
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace router_routes_test {
 
 NI_ROUTE route;
 
@@ -212,4 +212,4 @@ TEST(RouterRoutes, ListsTheLastHops) {
   EXPECT_EQ(all[2].host, std::u16string(u"c"));
 }
 
-}  // namespace
+}  // namespace router_routes_test

@@ -7,9 +7,9 @@
 #include "network/test_peer.h"
 #include "platform/platform.h"
 
-using network_test::TestPeer;
+namespace socket_interface_test {
 
-namespace {
+using network_test::TestPeer;
 
 // A handle's record around a socket, closed at the end of the test.
 struct OwnedSock : SI_SOCK {
@@ -251,4 +251,4 @@ TEST(SocketInterface, NamesCodesAndOperations) {
   EXPECT_EQ(std::u16string(text), u"WSAEINTR");
 }
 
-}  // namespace
+}  // namespace socket_interface_test

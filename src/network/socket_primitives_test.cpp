@@ -9,12 +9,12 @@
 #include "platform/platform.h"
 #include "trace/error_record.h"
 
+namespace socket_primitives_test {
+
 using network_test::elapsed_ms;
 using network_test::loopback;
 using network_test::TestPeer;
 using platform::SocketAddress;
-
-namespace {
 
 struct Connection : network_test::TestConnection {
   using TestConnection::TestConnection;
@@ -225,4 +225,4 @@ TEST(SocketPrimitives, HandASocketOver) {
   EXPECT_EQ(error_field(ERR_FLD_DETAIL), u"NiPRecvSock: incomplete packet");
 }
 
-}  // namespace
+}  // namespace socket_primitives_test

@@ -13,9 +13,9 @@
 #include "network/test_peer.h"
 #include "trace/error_record.h"
 
-using network_test::TestPeer;
+namespace socket_setup_test {
 
-namespace {
+using network_test::TestPeer;
 
 class SocketSetup : public testing::Test {
  protected:
@@ -192,4 +192,4 @@ TEST_F(SocketSetup, FixesPartnerAndAddressOfDatagramHandles) {
   EXPECT_EQ(NiDgHdlBindName(hdl, nullptr, nullptr), NIEINVAL);
 }
 
-}  // namespace
+}  // namespace socket_setup_test

@@ -11,7 +11,7 @@
 #include "platform/sockets.h"
 #include "trace/error_record.h"
 
-namespace {
+namespace system_lookups_test {
 
 std::u16string error_field(ErrField field) { return ErrGetFld(field); }
 
@@ -72,4 +72,4 @@ TEST(SystemLookups, CannotAskWithoutDescriptors) {
   EXPECT_EQ(NiPGetHostByName2(u"localhost", &host, buffer, sizeof buffer), 0);
 }
 
-}  // namespace
+}  // namespace system_lookups_test

@@ -17,12 +17,12 @@
 #include "platform/platform.h"
 #include "trace/error_record.h"
 
+namespace wait_for_sockets_test {
+
 using network_test::elapsed_ms;
 using network_test::loopback;
 using network_test::TestHandle;
 using network_test::TestPeer;
-
-namespace {
 
 NI_MASK_T mask_of(std::initializer_list<NiHandle> handles) {
   NI_MASK_T mask = {};
@@ -173,4 +173,4 @@ TEST(WaitForSockets, CountsTheSocketsThatCanBeOpened) {
   EXPECT_EQ(NiGetMaxSockets(), count);  // all are closed again
 }
 
-}  // namespace
+}  // namespace wait_for_sockets_test

@@ -9,9 +9,9 @@
 #include "network/network_handles.h"
 #include "network/test_peer.h"
 
-using network_test::TestPeer;
+namespace wait_with_poll_test {
 
-namespace {
+using network_test::TestPeer;
 
 struct Masks {
   NI_MASK_T read = {};
@@ -64,4 +64,4 @@ TEST(WaitWithPoll, CannotWait) {
   EXPECT_EQ(NiUXSelectImpl(nullptr, nullptr, 0), NIEINVAL);
 }
 
-}  // namespace
+}  // namespace wait_with_poll_test

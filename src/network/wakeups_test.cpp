@@ -10,7 +10,7 @@
 #include "network/network_calls.h"
 #include "network/network_handles.h"
 
-namespace {
+namespace wakeups_test {
 
 class Wakeups : public testing::Test {
  protected:
@@ -97,4 +97,4 @@ TEST_F(Wakeups, ComeFromManyThreads) {
   EXPECT_EQ(count, 160);
 }
 
-}  // namespace
+}  // namespace wakeups_test

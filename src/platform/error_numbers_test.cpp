@@ -6,6 +6,8 @@
 #include "platform/error_numbers.h"
 #include "platform/platform.h"
 
+namespace error_numbers_test {
+
 TEST(ErrorNumbers, AreTheLibrarysOwnAndTranslateBack) {
   const struct {
     int system;
@@ -31,3 +33,5 @@ TEST(ErrorNumbers, NeverPassForAnotherError) {
   }
   EXPECT_EQ(platform::runtime_error_text(SYS_INVALID_PARAMETER), "");
 }
+
+}  // namespace error_numbers_test

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <string>
 
-namespace {
+namespace failing_allocations_test {
 
 constexpr int kNoMemory = 7;
 
@@ -55,4 +55,4 @@ TEST(FailingAllocation, FindsEachFlawOfARoad) {
   }
 }
 
-}  // namespace
+}  // namespace failing_allocations_test

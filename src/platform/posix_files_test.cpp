@@ -10,6 +10,8 @@
 #include "platform/sockets.h"
 #include "platform/test_folder.h"
 
+namespace posix_files_test {
+
 TEST(Files, OnlyStandardStreamsReachChildPrograms) {
   const TestFolder folder;
   const std::string in = folder.path / "in";
@@ -46,3 +48,5 @@ TEST(Platform, AnswersACodeWithoutMemory) {
   const FailingAllocation failure(1);
   EXPECT_EQ(platform::host_by_name("127.0.0.1", SI_AF_INET, &host), WSAENOBUFS);
 }
+
+}  // namespace posix_files_test

@@ -12,6 +12,8 @@
 
 #include "platform/platform.h"
 
+namespace posix_pipes_test {
+
 TEST(Pipes, AskAProcessOfTheSameUser) {
   char directory[] = "/tmp/pipes_XXXXXX";
   ASSERT_NE(mkdtemp(directory), nullptr);
@@ -68,3 +70,5 @@ TEST(Pipes, AreClosedWholeInAThreadThatIsKilled) {
   EXPECT_TRUE(platform::thread_ended(*thread, &code));
   EXPECT_EQ(code, 2u);
 }
+
+}  // namespace posix_pipes_test

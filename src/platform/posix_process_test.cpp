@@ -13,6 +13,8 @@
 #include "platform/memory.h"
 #include "platform/platform.h"
 
+namespace posix_process_test {
+
 TEST(Process, AllThreadsAreBoundToTheProcessors) {
   cpu_set_t allowed;
   ASSERT_EQ(sched_getaffinity(0, sizeof allowed, &allowed), 0);
@@ -72,3 +74,5 @@ TEST(SharedMemory, OfAnotherUserIsRefusedAtOnce) {
   close(foreign);
   unlink(path.c_str());
 }
+
+}  // namespace posix_process_test

@@ -12,7 +12,7 @@ using network_test::TestConnection;
 using network_test::TestPeer;
 
 namespace platform {
-namespace {
+namespace sockets_test {
 
 // A port where nobody listens.
 u16 free_port() { return TestPeer::listening().port(); }
@@ -205,5 +205,5 @@ TEST(SocketPassing, RefusesWhatWasNotGiven) {
   socket_close(taken);
 }
 
-}  // namespace
+}  // namespace sockets_test
 }  // namespace platform

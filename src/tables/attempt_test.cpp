@@ -6,6 +6,8 @@
 #include "tables/scarce_memory.h"
 #include "zop/tables.h"
 
+namespace attempt_test {
+
 TEST(Attempt, ARuntimeErrorFailsOnlyTheWorkInside) {
   const ITAB_H table = ItCreateU(u"T", 8, 0, 0);
   const auto append = [&] { ItAppLineU(table); };
@@ -18,3 +20,5 @@ TEST(Attempt, ARuntimeErrorFailsOnlyTheWorkInside) {
   EXPECT_EQ(ItFillU(table), 1u);
   ItDeleteU(table);
 }
+
+}  // namespace attempt_test

@@ -9,7 +9,7 @@
 #include "tables/btree_nodes.h"
 #include "text/test_output.h"
 
-namespace {
+namespace btree_diagnostics_test {
 
 using testing::ElementsAre;
 
@@ -95,4 +95,4 @@ TEST(BtreeDiagnostics, EmptyATreeAndKeepItsMemory) {
   EXPECT_EQ(after, before);
 }
 
-}  // namespace
+}  // namespace btree_diagnostics_test

@@ -12,7 +12,7 @@
 #include "tables/raised_error.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace btree_index_test {
 
 using testing::ElementsAre;
 
@@ -223,4 +223,4 @@ TEST(BtreeIndex, LeavesNothingBehindWhenMemoryRunsOut) {
   EXPECT_GT(failures, 10u);
 }
 
-}  // namespace
+}  // namespace btree_index_test

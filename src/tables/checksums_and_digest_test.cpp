@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+namespace checksums_and_digest_test {
+
 TEST(Checksums, DualCrcKnowsItsValuesAndContinues) {
   u32 a = 0, b = 0;
   ox_Crc32Dual("123456789", 9, &a, &b);
@@ -52,3 +54,5 @@ TEST(Scrambler, HidesAndRestores) {
   ox_scramble(first.data(), 200, 0x12345678);
   EXPECT_EQ(first, secret);
 }
+
+}  // namespace checksums_and_digest_test

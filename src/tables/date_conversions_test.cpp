@@ -7,7 +7,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace date_conversions_test {
 
 std::u16string date_of(i32 days, u32 format) {
   std::u16string digits(format == kFullDate ? 8 : 6, u'?');
@@ -29,8 +29,6 @@ struct FixedClock {
     tzset();
   }
 };
-
-}  // namespace
 
 TEST(Dates, EveryDayHasItsDateAndBack) {
   EXPECT_EQ(day_of(u"19700101"), 719'164u);
@@ -161,3 +159,5 @@ TEST(TimeStamps, AreZerosForAYearWithoutFourDigits) {
     EXPECT_EQ(digits, std::u16string(c.digits));
   }
 }
+
+}  // namespace date_conversions_test

@@ -4,6 +4,8 @@
 
 #include "tables/raised_error.h"
 
+namespace elementary_types_test {
+
 TEST(ElementaryTypes, EachUsualLengthHasItsDescriptor) {
   const struct {
     u32 type, length, decimals, index;
@@ -59,3 +61,5 @@ TEST(ElementaryTypes, DictionaryNamesLeadToTypes) {
   EXPECT_EQ(ox_XtypOfDictType(u"CHARS", &type), 4);
   EXPECT_EQ(type, 20);
 }
+
+}  // namespace elementary_types_test

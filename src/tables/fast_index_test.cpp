@@ -6,7 +6,7 @@
 #include "platform/failing_allocations.h"
 #include "tables/name_dictionary.h"
 
-namespace {
+namespace fast_index_test {
 
 u32 number(const void* key) { return *static_cast<const u32*>(key); }
 
@@ -110,4 +110,4 @@ TEST(NameDictionary, SurvivesWithoutMemory) {
   EXPECT_TRUE(survives_failing_allocations(road, 0x40000000, {-1}));
 }
 
-}  // namespace
+}  // namespace fast_index_test

@@ -16,7 +16,7 @@
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
 
-namespace {
+namespace hash_index_test {
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -278,4 +278,4 @@ TEST(HashFunction, GivesItsKnownValues) {
   }
 }
 
-}  // namespace
+}  // namespace hash_index_test

@@ -9,7 +9,7 @@
 #include "tables/raised_error.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace linear_index_test {
 
 using testing::ElementsAre;
 
@@ -102,4 +102,4 @@ TEST(LinearIndex, RaisesWhatItCannotDo) {
   EXPECT_THAT(memory.parameters, ElementsAre(u"68", u"Session memory"));
 }
 
-}  // namespace
+}  // namespace linear_index_test

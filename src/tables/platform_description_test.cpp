@@ -6,6 +6,8 @@
 
 #include "platform/platform.h"
 
+namespace platform_description_test {
+
 TEST(PlatformDescription, FillsTheRecordForPartners) {
   platform::services.own_host_name = [](std::string* name) {
     *name = "a-host-with-a-name-of-40-characters-in-all";
@@ -32,3 +34,5 @@ TEST(PlatformDescription, FillsTheRecordForPartners) {
   ox_SetCodepage(nullptr);
   EXPECT_EQ(default_codepage(), std::u16string(u"4103"));
 }
+
+}  // namespace platform_description_test

@@ -4,7 +4,7 @@
 
 #include "tables/raised_error.h"
 
-namespace {
+namespace raise_test {
 
 void some_operation() {
   ox_zenukPar(2, u"%04X", 255);
@@ -29,4 +29,4 @@ TEST(Raise, ReportsItsPlace) {
   EXPECT_THROW(OX_RAISE_AS(u"another", u"SOMETHING_WRONG"), int);
 }
 
-}  // namespace
+}  // namespace raise_test

@@ -7,6 +7,8 @@
 #include "tables/elementary_types.h"
 #include "tables/raised_error.h"
 
+namespace runtime_data_ids_test {
+
 using Texts = std::vector<std::u16string>;
 
 TEST(RuntimeDataIds, NameBlocksAndTypes) {
@@ -57,3 +59,5 @@ TEST(RuntimeDataIds, FreedSlotsAreUsedAgainWhenTheTableIsFull) {
   ox_RudiExit();
   EXPECT_EQ(ox_RudiAlloc(1), ids[0]);
 }
+
+}  // namespace runtime_data_ids_test

@@ -8,7 +8,7 @@
 #include "base/threads.h"
 #include "tables/raised_error.h"
 
-namespace {
+namespace runtime_error_test {
 
 using testing::ElementsAre;
 
@@ -64,4 +64,4 @@ TEST(RuntimeError, EndsTheThreadAloneWhenNoHandlerDoesMore) {
   }
 }
 
-}  // namespace
+}  // namespace runtime_error_test

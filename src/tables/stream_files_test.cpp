@@ -7,7 +7,7 @@
 #include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace stream_files_test {
 
 std::string pattern(u32 length) {
   std::string bytes(length, 0);
@@ -128,4 +128,4 @@ TEST(StreamFilesWithoutMemory, AnswerWithACode) {
       VEMIS_OK, {VEMIS_NO_MEMORY, VEMIS_WRITE_ERROR}));
 }
 
-}  // namespace
+}  // namespace stream_files_test

@@ -9,7 +9,7 @@
 
 #include "text/formatted_text.h"
 
-namespace {
+namespace table_api_test {
 
 TEST(TableApi, KeepsWhatAProgramWrites) {
   ITAB_H table = ItCreateU(u"T", 20, 0, 0);
@@ -129,4 +129,4 @@ TEST(TableApi, SurvivesEachFailingAllocation) {
   ox_zenukSetHandler(nullptr);
 }
 
-}  // namespace
+}  // namespace table_api_test

@@ -16,7 +16,7 @@
 #include "tables/table_iterator.h"
 #include "tables/table_storage.h"
 
-namespace {
+namespace table_operations_test {
 
 using testing::ElementsAre;
 
@@ -393,4 +393,4 @@ TEST(TableChangeLog, RefusesToPlayBackWhatDoesNotFit) {
   EXPECT_EQ(address, nullptr);
 }
 
-}  // namespace
+}  // namespace table_operations_test

@@ -11,7 +11,7 @@
 #include "tables/scarce_memory.h"
 #include "tables/table_operations.h"
 
-namespace {
+namespace table_storage_test {
 
 // A table as another record holds it, emptied at the end.
 struct Table : TABH {
@@ -166,4 +166,4 @@ TEST(TableStorage, TellsWhichMemoryItCouldNotGet) {
                                                      u"Session memory"));
 }
 
-}  // namespace
+}  // namespace table_storage_test

@@ -8,7 +8,7 @@
 
 #include "tables/table_api.h"
 
-namespace {
+namespace table_streams_test {
 
 using Bytes = std::vector<u8>;
 using Table = std::unique_ptr<TABH, decltype(&ItDeleteU)>;
@@ -118,4 +118,4 @@ TEST(TableStreams, ALengthInTheHeaderNeverLeadsBeyondTheTable) {
   }
 }
 
-}  // namespace
+}  // namespace table_streams_test

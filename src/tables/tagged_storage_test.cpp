@@ -11,7 +11,7 @@
 #include "tables/raised_error.h"
 #include "tables/scarce_memory.h"
 
-namespace {
+namespace tagged_storage_test {
 
 using testing::Each;
 using testing::ElementsAre;
@@ -174,4 +174,4 @@ TEST(TaggedStorage, ServesManyThreads) {
   EXPECT_EQ(statistics()[0], 0u);
 }
 
-}  // namespace
+}  // namespace tagged_storage_test

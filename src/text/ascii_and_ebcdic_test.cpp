@@ -4,6 +4,8 @@
 
 #include <string>
 
+namespace ascii_and_ebcdic_test {
+
 TEST(Ascii, WidensEveryByteAndNarrowsAscii) {
   VEM_UC units[8] = {};
   rscpb7_str_to_u16(units, "a\xE4");
@@ -94,3 +96,5 @@ TEST(Ebcdic, AsciiInPlace) {
   rscpc4_ebcdic_to_ascii(text, 4);
   EXPECT_STREQ(text, "[a]#");
 }
+
+}  // namespace ascii_and_ebcdic_test

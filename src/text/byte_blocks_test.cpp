@@ -4,6 +4,8 @@
 
 #include <string>
 
+namespace byte_blocks_test {
+
 TEST(ByteBlocks, Searches) {
   const char* const text = "xAyAz";
   EXPECT_EQ(ox_memmem(text, 5, "A", 1), text + 1);
@@ -83,3 +85,5 @@ TEST(ByteBlocks, EscapesOfTextKeepWhatIsPrintable) {
   ox_escapeU16(output.data(), output.size(), reinterpret_cast<const char*>(text.data()) + 1, 2);
   EXPECT_EQ(output.c_str(), std::u16string(u"|\\0\\xAC|"));  // an odd address
 }
+
+}  // namespace byte_blocks_test

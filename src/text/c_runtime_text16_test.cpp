@@ -13,7 +13,7 @@
 #include "text/test_output.h"
 #include "text/utf8_streams.h"
 
-namespace {
+namespace c_runtime_text16_test {
 
 class CRuntimeText16 : public testing::Test {
  protected:
@@ -143,4 +143,4 @@ TEST_F(CRuntimeText16, ArgumentArrays) {
   std::free(copies);
 }
 
-}  // namespace
+}  // namespace c_runtime_text16_test

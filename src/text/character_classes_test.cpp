@@ -13,7 +13,7 @@
 #include "platform/test_folder.h"
 #include "text/icu_libraries.h"
 
-namespace {
+namespace character_classes_test {
 
 using testing::HasSubstr;
 
@@ -160,4 +160,4 @@ TEST(Collation, OpensAnEnglishCollator) {
               HasSubstr("ICU collation strength was set to UCOL_TERTIARY."));
 }
 
-}  // namespace
+}  // namespace character_classes_test

@@ -4,6 +4,8 @@
 
 #include <string>
 
+namespace checked_copy_test {
+
 TEST(CheckedCopy, RepairsLoneSurrogates) {
   const struct {
     std::u16string source;
@@ -28,3 +30,5 @@ TEST(CheckedCopy, RepairsLoneSurrogates) {
     EXPECT_EQ(in - c.source.data(), c.taken);
   }
 }
+
+}  // namespace checked_copy_test

@@ -7,7 +7,7 @@
 
 #include "text/formatted_text.h"
 
-namespace {
+namespace checked_format_test {
 
 template <std::size_t N>
 struct Literal {
@@ -17,7 +17,9 @@ struct Literal {
 
 // Whether a call with this literal would compile.
 template <Literal format, class Checked>
-constexpr bool kAccepts = requires { typename std::bool_constant<(Checked(format.text), true)>; };
+constexpr bool kAccepts = requires {
+  typename std::bool_constant<(Checked(format.text), true)>;
+};
 
 enum class Colour : u8 { kRed };
 using Text = const VEM_UC*;
@@ -62,4 +64,4 @@ TEST(CheckedFormat, formats_known_only_at_run_time_pass_as_they_are) {
   EXPECT_EQ(std::u16string(buffer), u"fe");
 }
 
-}  // namespace
+}  // namespace checked_format_test

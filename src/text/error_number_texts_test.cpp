@@ -4,6 +4,8 @@
 
 #include <string>
 
+namespace error_number_texts_test {
+
 TEST(ErrorNumberTexts, AreFoundFromTheFirstToTheLast) {
   const struct {
     u32 number;
@@ -22,3 +24,5 @@ TEST(ErrorNumberTexts, AreFoundFromTheFirstToTheLast) {
     EXPECT_EQ(std::u16string(NTErrorText(c.number)), c.text);
   }
 }
+
+}  // namespace error_number_texts_test

@@ -4,6 +4,8 @@
 
 #include <string>
 
+namespace fields_test {
+
 TEST(Fields, ArePaddedOrCut) {
   const struct {
     const VEM_UC* source;
@@ -105,3 +107,5 @@ TEST(Fields, FilledWithOneValue) {
   EXPECT_EQ(fieldchrU16(field, u'b', 1), nullptr);
   EXPECT_EQ(fieldchrU16(field, u'a', -1), nullptr);
 }
+
+}  // namespace fields_test

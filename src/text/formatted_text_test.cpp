@@ -10,7 +10,7 @@
 #include <cstring>
 #include <string>
 
-namespace {
+namespace formatted_text_test {
 
 std::u16string widened(const std::string& text) { return {text.begin(), text.end()}; }
 
@@ -316,4 +316,4 @@ TEST_F(FormattedStream, IsScannedAndKeepsWhatWasNotTaken) {
   EXPECT_EQ(fscanfU16(file_, u"%x", &a), -1);
 }
 
-}  // namespace
+}  // namespace formatted_text_test

@@ -11,7 +11,7 @@
 #include "text/character_classes.h"
 #include "text/formatted_text.h"
 
-namespace {
+namespace formatter_library_test {
 
 using testing::ExitedWithCode;
 using testing::HasSubstr;
@@ -118,4 +118,4 @@ TEST(FormatterLibrary, TakesItsTraceLevelFromTheEnvironment) {
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
-}  // namespace
+}  // namespace formatter_library_test

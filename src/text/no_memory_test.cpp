@@ -15,7 +15,7 @@
 #include "text/unicode_startup.h"
 #include "text/utf8_streams.h"
 
-namespace {
+namespace no_memory_test {
 
 using namespace std::literals;
 
@@ -81,4 +81,4 @@ TEST_F(TextWithoutMemory, ReportsNeedNone) {
   std::fclose(stream);
 }
 
-}  // namespace
+}  // namespace no_memory_test

@@ -4,6 +4,8 @@
 
 #include "platform/platform.h"
 
+namespace system_names_test {
+
 TEST(SystemNames, AreStrictUtf8WithSlashesInPaths) {
   EXPECT_EQ(system_name(u"a\\\u00E4\u20AC\U0001F600"), "a\\\xC3\xA4\xE2\x82\xAC\xF0\x9F\x98\x80");
   EXPECT_EQ(system_path(u"C:\\data\\\u00E4.ini"), "C:/data/\xC3\xA4.ini");
@@ -31,3 +33,5 @@ TEST(SystemNames, EnvironmentTextsStayValid) {
   platform::set_environment("ZOP_SYSTEM_NAMES_TEST", "Gr\xC3\xBC\xC3\x9F");
   EXPECT_EQ(environment_text(name), first);
 }
+
+}  // namespace system_names_test

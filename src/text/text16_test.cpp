@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <string>
 
+namespace text16_test {
+
 TEST(Text16, MemoryFunctionsMatchTheirPlainForms) {
   // Every length around the four units that are taken at a time, and every place in it.
   for (std::size_t n = 0; n < 12; n++) {
@@ -77,3 +79,5 @@ TEST(Text16, UnderscoresBecomeBlanks) {
     EXPECT_EQ(trailing, c.trailing);
   }
 }
+
+}  // namespace text16_test

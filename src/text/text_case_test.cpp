@@ -4,7 +4,7 @@
 
 #include <string>
 
-namespace {
+namespace text_case_test {
 
 TEST(TextCase, ComparesLowerCasedUnits) {
   const VEM_UC* text = u"Same";
@@ -40,4 +40,4 @@ TEST(TextCase, ChangesAndCopies) {
   EXPECT_STREQ(strcpylwrA(copy, "AB"), "ab");
 }
 
-}  // namespace
+}  // namespace text_case_test

@@ -7,7 +7,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace unicode_messages_test {
 
 std::string sent;
 
@@ -92,4 +92,4 @@ TEST(UnicodeMessages, OddAddressIsReported) {
             sent.npos);
 }
 
-}  // namespace
+}  // namespace unicode_messages_test

@@ -12,7 +12,7 @@
 
 #include "platform/platform.h"
 
-namespace {
+namespace unicode_startup_test {
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -137,4 +137,4 @@ TEST(SearchPath, StaysWhenThereIsNoMemoryToKeepIt) {
 }
 #endif
 
-}  // namespace
+}  // namespace unicode_startup_test

@@ -8,7 +8,7 @@
 #include "platform/error_numbers.h"
 #include "text/test_output.h"
 
-namespace {
+namespace utf8_streams_test {
 
 class Utf8Streams : public testing::Test {
  protected:
@@ -163,4 +163,4 @@ TEST_F(Utf8Streams, StandardInputIsReadByLines) {
   stdin = old_input;
 }
 
-}  // namespace
+}  // namespace utf8_streams_test

@@ -7,6 +7,8 @@
 #include <string>
 #include <thread>
 
+namespace utf8_strings_and_fields_test {
+
 TEST(Utf8Strings, ToUtf8) {
   const struct {
     std::u16string source;
@@ -183,3 +185,5 @@ TEST(ScratchBuffers, BelongToTheirThreadAndReturnAfter40Requests) {
   std::thread(take_all).join();
   EXPECT_EQ(buffers.size(), 80u);
 }
+
+}  // namespace utf8_strings_and_fields_test

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-namespace {
+namespace utf8_test {
 
 using namespace std::literals;
 
@@ -20,4 +20,4 @@ TEST(Utf8, BadBytesAreReplacedAndBadUnitsRefused) {
   EXPECT_EQ(utf8_from_text(u"\xDC00z"), std::nullopt);
 }
 
-}  // namespace
+}  // namespace utf8_test

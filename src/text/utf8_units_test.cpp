@@ -9,7 +9,7 @@
 #include "platform/error_numbers.h"
 #include "text/unicode_messages.h"
 
-namespace {
+namespace utf8_units_test {
 
 constexpr char kMixed[] = "a\xC3\xA4\xE2\x82\xAC\xF0\x9F\x98\x80";
 constexpr VEM_UC kMixed16[] = u"a\u00E4\u20AC\U0001F600";
@@ -90,4 +90,4 @@ TEST(Utf8Units, CompiledInTextsAreCopied) {
   EXPECT_NE(report.find(" :\nConvertSCCSID_w encountered invalid UTF-8\n ff   "), report.npos);
 }
 
-}  // namespace
+}  // namespace utf8_units_test

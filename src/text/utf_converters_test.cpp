@@ -7,7 +7,7 @@
 #include <type_traits>
 #include <vector>
 
-namespace {
+namespace utf_converters_test {
 
 // What a conversion answered, what it wrote and how much of the source it took.
 template <typename Unit>
@@ -43,8 +43,6 @@ std::vector<VEM_UC> utf16(std::u16string_view text) { return {text.begin(), text
 
 constexpr VEM_UC kReplacement16 = 0xFFFD;
 constexpr u32 kReplacement32 = 0xFFFD;
-
-}  // namespace
 
 TEST(UtfConverters, Utf16ToUtf8) {
   const auto strict = rscpUtf16ToUtf8;
@@ -222,8 +220,6 @@ TEST(UtfConverters, UncheckedDecodersTakeWhatComes) {
             (Outcome<u32>{0, {0xFFFD}, 6}));
 }
 
-namespace {
-
 template <typename Unit>
 std::vector<Unit> swapped(std::vector<Unit> units) {
   for (Unit& unit : units) {
@@ -237,8 +233,6 @@ Outcome<Unit> swapped(Outcome<Unit> outcome) {
   outcome.text = swapped(outcome.text);
   return outcome;
 }
-
-}  // namespace
 
 TEST(UtfConverters, SwappedWritersAgreeWithTheirNativeTwins) {
   const std::pair<decltype(&rscpUtf16ToUtf8), decltype(&rscpUtf16ToUtf8)> narrow_twins[] = {
@@ -299,3 +293,5 @@ TEST(UtfConverters, Ucs2KnowsNoPairs) {
   EXPECT_EQ(count, 1u);
   EXPECT_EQ(run(rscpUtf8ToUcs2Raw, text, 99), replaced);
 }
+
+}  // namespace utf_converters_test

@@ -3,7 +3,7 @@
 #include "platform/registry.h"
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace call_stack_dump_test {
 
 class CallStackDumpTest : public TraceTest {
  protected:
@@ -32,7 +32,7 @@ TEST_F(CallStackDumpTest, shows_the_calling_thread_and_names_others) {
   // This very function, which no other file may call.
   EXPECT_THAT(text,
               ContainsRegex("\n[0-9a-f]{16} [0-9a-f]{16} 0{16} trace_tests!"
-                            "\\(anonymous namespace\\)::CallStackDumpTest.*TestBody\\(\\) \n"));
+                            "call_stack_dump_test::CallStackDumpTest.*TestBody\\(\\) \n"));
   EXPECT_THAT(text,
               HasSubstr("\nProcessor Type: Abacus\nWindows Version     : 5.2 Current Build: "));
   EXPECT_THAT(text, HasSubstr(">>>>> GetThreadContext failed: err(50), hthread(0x0)\n"
@@ -76,4 +76,4 @@ TEST_F(CallStackDumpTest, tells_where_code_and_symbols_lie) {
   EXPECT_EQ(StkDbgSymbolPath(), StkDbgProgramDir() + u";symbols");
 }
 
-}  // namespace
+}  // namespace call_stack_dump_test

@@ -9,7 +9,7 @@
 #include "platform/platform.h"
 #include "text/ascii_and_ebcdic.h"
 
-namespace {
+namespace error_record_exchange_test {
 
 using Text = std::u16string;
 using namespace std::literals;
@@ -35,8 +35,6 @@ int copy_in(std::u16string_view record) {
 }
 
 int read_all() { return ErrIGet(u' ', {}); }
-
-}  // namespace
 
 TEST(ErrorRecordExchange, TravelsAndComesBack) {
   ErrSet(u"GW", 2, u"gwxx", 10, u"Zürich → 東京 %s", -7, u"detail", u"\U0001F600");
@@ -181,3 +179,5 @@ TEST(MessageTexts, TakeArgumentsByNumberOrInTurn) {
   EXPECT_EQ(specifications, u"%s;;;;%-5.3d;;;;%ld;;;;%I64x");
   EXPECT_EQ(ErrSetMsgNoLen(11), ERR_BAD_PARAMETER);
 }
+
+}  // namespace error_record_exchange_test

@@ -12,7 +12,7 @@
 #include "text/test_output.h"
 #include "trace/error_record_exchange.h"
 
-namespace {
+namespace error_record_test {
 
 using Text = std::u16string;
 
@@ -36,8 +36,6 @@ std::string traced(i32 level, Call call) {
     DpTrcHandle = nullptr;
   });
 }
-
-}  // namespace
 
 TEST(ErrorRecord, HoldsWhatWasSet) {
   ErrSetLocation(u"%s on local host", u"TEST");
@@ -216,3 +214,5 @@ TEST(ErrorRecord, CopiesShortTexts) {
   ErrGetRelease(buffer, 3);
   EXPECT_EQ(buffer, Text(u"64"));
 }
+
+}  // namespace error_record_test

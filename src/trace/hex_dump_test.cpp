@@ -5,7 +5,7 @@
 
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace hex_dump_test {
 
 class HexDumpTest : public TraceTest {
  protected:
@@ -129,4 +129,4 @@ TEST_F(HexDumpTest, gateway_passwords_show_as_x) {
   EXPECT_EQ(characters(packet.data(), 80), std::string(156, 'a') + "XXXX");
 }
 
-}  // namespace
+}  // namespace hex_dump_test

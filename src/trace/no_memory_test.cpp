@@ -12,7 +12,7 @@
 #include "trace/trace_test_fixture.h"
 #include "trace/trace_writers.h"
 
-namespace {
+namespace no_memory_test {
 
 using namespace std::literals;
 
@@ -88,4 +88,4 @@ TEST_F(TraceWithoutMemory, a_dump_writes_what_it_has) {
   EXPECT_THAT(text, testing::HasSubstr("Error: Exception has been raised in a Exception handling"));
 }
 
-}  // namespace
+}  // namespace no_memory_test

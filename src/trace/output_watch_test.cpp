@@ -2,7 +2,7 @@
 
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace output_watch_test {
 
 TEST(OutputWatch, wildcards) {
   struct Case {
@@ -99,4 +99,4 @@ TEST_F(TraceTest, file_beyond_32_bits_is_large) {
   std::fclose(huge);
 }
 
-}  // namespace
+}  // namespace output_watch_test

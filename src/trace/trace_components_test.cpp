@@ -2,7 +2,7 @@
 
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace trace_components_test {
 
 std::u16string active() {
   VEM_UC buffer[41];
@@ -129,4 +129,4 @@ TEST_F(TraceTest, the_old_components_can_be_handed_back) {
   EXPECT_EQ(std::u16string(old), u"N");
 }
 
-}  // namespace
+}  // namespace trace_components_test

@@ -8,7 +8,7 @@
 #include "platform/test_folder.h"
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace trace_files_test {
 
 std::string content(const std::filesystem::path& path) {
   std::ifstream file(path);
@@ -112,4 +112,4 @@ TEST(TraceFiles, closing_the_main_file_drops_all_components) {
   CTrcClose(second.stream);
 }
 
-}  // namespace
+}  // namespace trace_files_test

@@ -6,7 +6,7 @@
 
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace trace_lines_test {
 
 constexpr VEM_UC kTraceModule[] = u"module";
 
@@ -177,4 +177,4 @@ TEST_F(TraceTest, lines_of_several_threads_stay_whole) {
   EXPECT_EQ(DpLockCount(), 0);
 }
 
-}  // namespace
+}  // namespace trace_lines_test

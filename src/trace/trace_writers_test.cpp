@@ -6,7 +6,7 @@
 
 #include "trace/trace_test_fixture.h"
 
-namespace {
+namespace trace_writers_test {
 
 constexpr VEM_UC kTraceModule[] = u"module";
 
@@ -91,4 +91,4 @@ TEST_F(TraceTest, errno_text_and_discarded_text) {
   EXPECT_EQ(file.written(), "");
 }
 
-}  // namespace
+}  // namespace trace_writers_test
