@@ -1,0 +1,67 @@
+#include "base/ini_files.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+
+#include "text/c_runtime_text16.h"
+#include "text/system_names.h"
+#include "text/text_case.h"
+
+namespace {
+
+using Text = std::u16string_view;
+
+std::u16string file_text(const VEM_UC* path) {
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(path, u"rb"), std::fclose);
+  if (!file) return {};
+  std::string bytes;
+  char block[4096];
+  while (const std::size_t n = std::fread(block, 1, sizeof block, file.get())) {
+    bytes.append(block, n);
+  }
+  return text_from_system(bytes);
+}
+
+Text trimmed(Text text) {
+  constexpr Text kBlanks = u" \t\r";
+  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+  return text.substr(0, text.find_last_not_of(kBlanks) + 1);
+}
+
+Text unquoted(Text text) {
+  const bool quoted =
+      text.size() >= 2 && text.front() == text.back() && (text[0] == u'"' || text[0] == u'\'');
+  return quoted ? text.substr(1, text.size() - 2) : text;
+}
+
+}  // namespace
+
+IniFile::IniFile(const VEM_UC* path) {
+  const std::u16string text = file_text(path);
+  Text rest = text;
+  if (rest.starts_with(u'\uFEFF')) rest.remove_prefix(1);
+  Text section;
+  while (!rest.empty()) {
+    const Text whole_line = rest.substr(0, rest.find(u'\n'));
+    rest.remove_prefix(std::min(whole_line.size() + 1, rest.size()));
+    const Text line = trimmed(whole_line);
+    const std::size_t equals = line.find(u'=');
+    if (line.starts_with(u'[')) {
+      section = trimmed(line.substr(0, line.find(u']')).substr(1));
+    } else if (equals != Text::npos && !line.starts_with(u';')) {
+      entries_.push_back({std::u16string(section), std::u16string(trimmed(line.substr(0, equals))),
+                          std::u16string(unquoted(trimmed(line.substr(equals + 1))))});
+    }
+  }
+}
+
+std::optional<std::u16string_view> IniFile::value(const VEM_UC* section, const VEM_UC* key) const {
+  for (const Entry& entry : entries_) {
+    if (strcasecmpU16(entry.key.c_str(), key) == 0 &&
+        strcasecmpU16(entry.section.c_str(), section) == 0) {
+      return entry.value;
+    }
+  }
+  return std::nullopt;
+}
