@@ -6,7 +6,7 @@
 
 #include "platform/test_folder.h"
 
-namespace {
+namespace ini_files_test {
 
 TEST(IniFile, FindsValuesAsWindowsDoes) {
   const TestFolder folder;
@@ -40,4 +40,4 @@ TEST(IniFile, WhatCannotBeReadIsEmpty) {
   EXPECT_FALSE(IniFile(u"/").value(u"", u""));
 }
 
-}  // namespace
+}  // namespace ini_files_test
