@@ -114,6 +114,9 @@ struct ConversionOptions {
   bool set_by_program;  // and so the partner is told
 };
 
+// Whether a partner describes its structures for all sizes of characters. It is asked once.
+enum class UnicodeMetadata : u8 { kNotProbed, kOffered, kNotOffered };
+
 // Who the partner is.
 struct PartnerIdentity {
   VEM_UC name[129];
@@ -131,6 +134,7 @@ struct PartnerIdentity {
   CodePage front_end_code_page;
   OwnedBytes code_page_list;
   bool code_page_list_complete;
+  UnicodeMetadata unicode_metadata;
 };
 
 // A client's own sign-on, or on a server the one that it received.
@@ -199,6 +203,7 @@ struct ZopCallStatistics {
   double start_write, end_write, send_time, send_time_sum;
   double start_read, end_read, recv_time, recv_time_sum;
   double calls;
+  u32 call_start[2];  // as the statistics library tells the time
   VEM_UC own_ip[17];
   VEM_UC partner_ip[17];
   VEM_UC own_dest[34];

@@ -91,7 +91,4 @@ struct ZopThreadGlobals {
 
   // For the interface: load balancing as the last command line has asked for it.
   ZOP_CONNOPT_VERSION_3 argv_options;
-  // For the reader of metadata: its two structures; 0 until it has installed them.
-  ZOP_TYPEHANDLE fields_type;
-  ZOP_TYPEHANDLE fld3x_type;
 };
