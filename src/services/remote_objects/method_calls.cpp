@@ -1,0 +1,137 @@
+// A failure may close the connection and free its RemObjCall, so all work is done on a copy.
+#include "services/remote_objects/method_calls.h"
+
+#include "call/api_entry.h"
+#include "call/call_message_writer.h"
+#include "call/call_names.h"
+#include "call/receive_reply.h"
+#include "call/small_containers.h"
+#include "core/connection_ending.h"
+#include "core/connection_memory.h"
+#include "core/thread_block.h"
+#include "services/remote_objects/driver_reports.h"
+#include "services/remote_objects/method_parameters.h"
+#include "services/remote_objects/remote_instances.h"
+
+namespace {
+
+constexpr RemObjCallbacks kCallbacks = {
+    .error = remObjDrvError,
+    .trace = remObjDrvTrace,
+    .create_instance = remObjCreateInstanceCall,
+    .set_trace = remObjDrvSetTrace,
+    .call_init = remObjCallInit,
+    .export_param = remObjExportParam,
+    .call_send = remObjCallSend,
+    .receive = remObjReceive,
+};
+
+bool names_a_member(u32 kind) {
+  kind &= ~kCallWithoutAnswer;
+  return kind == kCallMethod || kind == kCallGetProperty || kind == kCallSetProperty;
+}
+
+ConnectionRef connection_of(const ZopCallCtx& context) {
+  const ZopCntl* const connection = zop_get_cntl(context.handle);
+  return connection ? ConnectionRef::of(*connection) : ConnectionRef{};
+}
+
+// Through the partner's calls back.
+ZOP_RC await_reply(ConnectionRef connection, RemObjRecvCtx& context) {
+  while (connection.get() != nullptr) {
+    zop_forget_name(connection.handle);
+    const ReceiveResult result = ZopExtendedReceive(connection.handle, nullptr, zop_oreceive,
+                                                    &context, remObjMessage, nullptr, nullptr);
+    if (context.failure != nullptr) {
+      zop_set_message(u"Invoke failed: %.50s", context.failure);
+      break;
+    }
+    if (result == RCV_OK || result == RCV_EXCEPTION) {
+      if (connection.get() != nullptr) zop_count_calls(connection.handle, kCallAnswered);
+      return result == RCV_OK ? ZOP_OK : ZOP_EXCEPTION;
+    }
+    if (result != RCV_CALL) break;
+    if (const ZOP_RC rc = zop_offer_call(connection.handle)) {
+      if (rc != ZOP_NOT_FOUND) zop_close_after_failure(connection);
+      return rc;
+    }
+  }
+  // Or the reply would pass for that of a later call.
+  zop_close_after_failure(connection);
+  return ZOP_FAILURE;
+}
+
+ZOP_RC receive(ZopCallCtx call, RemObjRecvCtx context) {
+  return call.kind == kCallQueued ? ZOP_OK : await_reply(connection_of(call), context);
+}
+
+}  // namespace
+
+void ZopGetDriverCallBackU(uint32_t kind, uint32_t size, const RemObjCallbacks** callbacks) {
+  if (callbacks != nullptr) *callbacks = kind == 1 && size <= sizeof kCallbacks ? &kCallbacks : nullptr;
+}
+
+ZOP_RC remObjGetCallCtx(ZOP_HANDLE handle, RemObjCall** call) {
+  ZopCntl* const connection = zop_get_usable_cntl(handle);
+  if (connection == nullptr) return ZOP_FAILURE;
+  if (!connection->object_call) connection->object_call = zop_resize(nullptr, sizeof(RemObjCall));
+  *call = static_cast<RemObjCall*>(connection->object_call);
+  return *call != nullptr ? ZOP_OK : ZOP_MEMORY_INSUFFICIENT;
+}
+
+ZOP_RC remObjCallInit(ZOP_HANDLE handle, u32 self_type, const void* self, u32 self_size, u32 kind,
+                      const VEM_UC* method, u32 method_number, RemObjCall** call) {
+  if (call == nullptr) return ZOP_INVALID_PARAMETER;
+  *call = nullptr;
+  RemObjCall* record;
+  if (const ZOP_RC rc = remObjGetCallCtx(handle, &record)) {
+    report_object_error(u"REMOBJ_NO_CALL_CTX", u"cannot allocate a call context");
+    return rc;
+  }
+  if (!names_a_member(kind)) {
+    report_object_error(u"REMOBJ_NO_CALL_CTX", u"CALL not supported in UNICODE enviroment");
+    return ZOP_CALL_NOT_SUPPORTED;
+  }
+  if (self == nullptr) return ZOP_INVALID_PARAMETER;
+
+  const ConnectionRef connection = ConnectionRef::of(*zop_get_cntl(handle));
+  const CallKind call_kind = kind & kCallWithoutAnswer ? kCallQueued : kCallOrdinary;
+  zop_forget_name(handle);
+  if (call_kind == kCallOrdinary) zop_count_calls(handle, kCallSent);
+  ZopCallCtx context;
+  if (const IoCode failure = ZopCallNew(&context, &kNoCallOps, handle, call_kind, kDetailTyped, kind,
+                                        nullptr, 0, method, bytes_in(text_or_empty(method)),
+                                        method_number, self_type, self, self_size)) {
+    report_object_error(u"REMOBJ_CALL_INIT_ERROR", u"cannot initialize ZOP call");
+    zop_close_after_failure(connection);
+    return zop_map_receive_rc(failure);
+  }
+  record->context = context;
+  *call = record;
+  return ZOP_OK;
+}
+
+ZOP_RC remObjExportParam(RemObjCall* call, u32 direction, const VEM_UC* name, i32 index,
+                         const RemObjValue* value, const void* address) {
+  if (call == nullptr) return ZOP_INVALID_PARAMETER;
+  return export_method_parameter(call->context, direction, name, index, value, address);
+}
+
+ZOP_RC remObjCallSend(RemObjCall* call, void* method_data, RemObjDescribe describe, RemObjDone done,
+                      i32 no_receive) {
+  if (call == nullptr) return ZOP_INVALID_PARAMETER;
+  ZopCallCtx context = call->context;
+  const ConnectionRef connection = connection_of(context);
+  if (const IoCode failure = ZopCallEnd(&context)) {
+    report_object_error(u"REMOBJ_CALL_DO_ERROR", u"error during sending call");
+    zop_close_after_failure(connection);
+    return zop_map_receive_rc(failure);
+  }
+  return no_receive ? ZOP_OK : receive(context, {describe, done, method_data});
+}
+
+ZOP_RC remObjReceive(RemObjCall* call, void* method_data, RemObjDescribe describe,
+                     RemObjDone done) {
+  if (call == nullptr) return ZOP_INVALID_PARAMETER;
+  return receive(call->context, {describe, done, method_data});
+}
