@@ -57,6 +57,10 @@ extern "C" {
  *             ICCE=1 CFIT=23   characters without a counterpart become this one (hexadecimal);
  *                              without CFIT, a zero
  *             MYVEMSSO2= X509CERT= EXTIDDATA= EXTIDTYPE= ALIAS_USER=      other ways to log on
+ *             TRUSTED=1        log on as the process's user (logon.h)
+ *             VEMLOGON_ID=     an entry that supplies what the string leaves out, from the file
+ *                              $VEMLOGON_INI_FILE, or else vemlogon.ini in the working directory,
+ *                              in $ZOP_LOGON_INI_PATH or in /etc/zop
  *             GETSSO2=1        ask for a logon ticket (logon.h)
  *             WAN_CONN=1       the line is slow
  *             IDLE_TIMEOUT=    in seconds

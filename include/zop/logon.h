@@ -44,6 +44,22 @@ ZOP_API ZOP_RC ZopSetEnqueueKeyU(ZOP_HANDLE connection, const VEM_UC* key);
 ZOP_API ZOP_RC ZopGetClientIdExU(ZOP_HANDLE connection, void* id, uint32_t* id_bytes);
 ZOP_API ZOP_RC ZopGetClientIdU(ZOP_HANDLE connection, void* id, uint32_t* id_bytes);
 
+/* ---- Single logon ----------------------------------------------------------------------------
+ * With TRUSTED=1 in a connect string, the process's user in a Windows domain logs on without a
+ * password. This system has no such accounts: the open then sends no identity, and these two fail
+ * with a line in dev_zop.trc. Both answer 0, or 1 also when the text has no room. */
+
+/* The security identifier of a user, in hexadecimal digits.
+ * Takes       a user and a domain; NULL or an empty text stands for that of the process. */
+ZOP_API int32_t ZopGetUserSidHexU(const VEM_UC* user, const VEM_UC* domain, VEM_UC* text,
+                                  uint32_t text_units);
+
+/* The 40 hexadecimal digits by which a server knows a domain that it trusts.
+ * Takes       the domain, which becomes its full name if that fits; NULL or an empty text stands
+ *             for that of the process. */
+ZOP_API int32_t ZopGetDomainFingerprintHexU(VEM_UC* domain, uint32_t domain_units, VEM_UC* text,
+                                            uint32_t text_units);
+
 #ifdef __cplusplus
 }
 #endif

@@ -157,9 +157,9 @@ typedef struct {
   /* Lets the partner create an object, and stores its proxy.
    * Takes       NULL for no interface, an id of the partner's choice, no message, or no proxy.
    * Answers     ZOP_OK; ZOP_FAILURE with the partner's reason; else as ZopCallReceiveU. */
-  ZOP_RC (*create_instance)(ZOP_HANDLE connection, const VEM_UC* class_name,
-                            const VEM_UC* interface_id, const uint8_t* id, uint32_t object_bytes,
-                            uint32_t object_type, VEM_UC* message, void* object);
+  ZOP_RC (*create_instance)
+  (ZOP_HANDLE connection, const VEM_UC* class_name, const VEM_UC* interface_id, const uint8_t* id,
+   uint32_t object_bytes, uint32_t object_type, VEM_UC* message, void* object);
 
   /* Switches the trace of all connections: 0 off, 1 on. */
   void (*set_trace)(int32_t level);
@@ -169,15 +169,17 @@ typedef struct {
    * Answers     ZOP_OK; ZOP_CALL_NOT_SUPPORTED for an unknown kind; ZOP_INVALID_PARAMETER;
    *             ZOP_FAILURE for an unknown connection; or why writing has failed, which here and
    *             in the next two closes the connection. */
-  ZOP_RC (*call_init)(ZOP_HANDLE connection, uint32_t self_type, const void* self,
-                      uint32_t self_bytes, uint32_t kind, const VEM_UC* method,
-                      uint32_t method_number, RemObjCall** call);
+  ZOP_RC (*call_init)
+  (ZOP_HANDLE connection, uint32_t self_type, const void* self, uint32_t self_bytes, uint32_t kind,
+   const VEM_UC* method, uint32_t method_number, RemObjCall** call);
   /* Adds a parameter. Without a name it is known by its index. */
-  ZOP_RC (*export_param)(RemObjCall* call, uint32_t direction, const VEM_UC* name, int32_t index,
-                         const RemObjValue* value, const void* address);
+  ZOP_RC (*export_param)
+  (RemObjCall* call, uint32_t direction, const VEM_UC* name, int32_t index,
+   const RemObjValue* value, const void* address);
   /* Sends the call and, unless no_receive is set, goes on as receive. */
-  ZOP_RC (*call_send)(RemObjCall* call, void* method_data, RemObjDescribe describe, RemObjDone done,
-                      int32_t no_receive);
+  ZOP_RC (*call_send)
+  (RemObjCall* call, void* method_data, RemObjDescribe describe, RemObjDone done,
+   int32_t no_receive);
   /* Waits for the reply, and serves the partner's calls back meanwhile.
    * Answers     ZOP_OK; ZOP_EXCEPTION; ZOP_NOT_FOUND when a call back is for no installed function:
    *             serve it (ZopGetNameU) and receive again; else the connection is closed. */

@@ -59,7 +59,7 @@ enum {
   ZOP_IOCTL_IS_TRACED = 3,        /* out: one byte, 'X' or a blank */
   ZOP_IOCTL_OUTER_HANDLE = 4,     /* out: the ZOP_HANDLE that brought the unit being served */
   ZOP_IOCTL_DELTA_COMPACTION = 5, /* in: uint32_t */
-  ZOP_IOCTL_OBJECT_TRACE = 6,     /* in: uint32_t; only stored, until there are remote objects */
+  ZOP_IOCTL_OBJECT_TRACE = 6,     /* in: uint32_t; only stored */
   ZOP_IOCTL_MEMORY_IN_USE = 7,    /* out: uint32_t[4]: blocks, their peak, bytes, their peak */
   /* in: a void (*)(int32_t) as the pointer itself, with a length of 8. It is called with 1 and 0 in
    * place of the library's lock around its handles of compression. */

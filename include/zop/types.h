@@ -50,7 +50,7 @@ enum {
 };
 
 /* The types of values, each with the form that it has in a program. Those without one are
- * reserved, or stand for remote objects, which are not there yet. */
+ * reserved. */
 enum {
   ZOPTYPE_CHAR = 0,  /* VEM_UC[n], padded with blanks, no terminator */
   ZOPTYPE_DATE = 1,  /* VEM_UC[8]: YYYYMMDD */
@@ -70,13 +70,13 @@ enum {
   ZOPTYPE_WIDE_4 = 16,
   ZOPTYPE_STRUCTURE = 17,
   ZOPTYPE_OXIL4OBJECT = 18,
-  ZOPTYPE_IUNKNOWN = 19,
-  ZOPTYPE_WSTRING = 20, /* VEM_UC[n], sent up to its terminator */
+  ZOPTYPE_IUNKNOWN = 19, /* void*: an object (remote_objects.h) */
+  ZOPTYPE_WSTRING = 20,  /* VEM_UC[n], sent up to its terminator */
   ZOPTYPE_VEMAUTOMATION = 21,
   ZOPTYPE_STUB = 22,
   ZOPTYPE_WIRE_OBJECT = 23,
-  ZOPTYPE_BLOB = 24, /* ZOP_BLOB */
-  ZOPTYPE_CORBA_OBJECT = 25,
+  ZOPTYPE_BLOB = 24,         /* ZOP_BLOB */
+  ZOPTYPE_CORBA_OBJECT = 25, /* void*: an object of a second driver */
   ZOPTYPE_PADDING = 26,
   ZOPTYPE_UNICODE = 27,
   ZOPTYPE_XMLDATA = 28, /* char*: an XML document; not there yet */

@@ -12,6 +12,7 @@
  *     security.h       what a server allows; logon.h has time limit, password and ticket
  *     attributes.h     who is at a connection's ends, its code pages, your own data on it
  *     settings.h       traces and other switches of the process
+ *     remote_objects.h objects that a partner creates and calls, by drivers of your own
  *     open_options.h   older ways to open: from records or a command line
  *     seldom needed    callbacks.h, front_end.h, services.h, stream_files.h, version.h
  *
@@ -49,6 +50,7 @@
 #include "zop/logon.h"
 #include "zop/open_options.h"
 #include "zop/parameters.h"
+#include "zop/remote_objects.h"
 #include "zop/security.h"
 #include "zop/server.h"
 #include "zop/services.h"

@@ -58,17 +58,13 @@ i32 complete_language(VEM_UC (&language)[3], ZOP_ERROR_INFO_EX* error) {
   return 0;
 }
 
-i32 use_single_login(ZopTrustedLogon* callers, ZopTrustedLogon& own, ZOP_ERROR_INFO_EX* error) {
+void use_single_login(ZopTrustedLogon* callers, ZopTrustedLogon& own) {
   const auto put_identity = zop_service_hooks.put_single_login;
-  if (!put_identity) {
-    return zop_refuse_open(error, u"TRUSTED=1 not available: log on with USER=... PASSWD=...");
-  }
   if (callers) {
     callers->put_identity = put_identity;
   } else {
     own = {.kind = kSingleLoginIdentity, .put_identity = put_identity};
   }
-  return 0;
 }
 
 bool has_credential(const ZopConnectParams& params) {
@@ -196,7 +192,7 @@ i32 zop_openex_fill_logon(ZopConnectParams* params, ZOP_OPTIONS* options,
   options->client = params->client;
 
   const bool single_login = params->type == u'3' && params->trusted == u'1';
-  if (single_login && use_single_login(callers_logon, *own_logon, error) != 0) return 1;
+  if (single_login) use_single_login(callers_logon, *own_logon);
   if (!single_login && !callers_logon && !has_credential(*params) &&
       require(error, {{u"USER", params->user}, {u"PASSWD", params->passwd}}) != 0) {
     return 1;

@@ -51,7 +51,7 @@ TEST_F(ConnectOptions, SayWhatIsMissingBeforeAnythingIsOpened) {
              {"TYPE=E GWHOST=gw GWSERV=33", missing("TPNAME")},
              {kSystem + "QAP_MODE=1", missing("QAP_LIB")},
              {kSystem + "QAP_MODE=1 QAP_LIB=l", missing("QAP_PARTNERNAME")},
-             {"TRUSTED=1", "TRUSTED=1 not available: log on with USER=... PASSWD=..."},
+             {"TRUSTED=1", missing("Y5NAME=... or ASHOST")},
              {"VEMLOGON_ID=x", "Entry 'x' not found in vemlogon.ini"},
              {std::string(13'831, ' '), "Connect_param in ZopOpenEx too long"}}) {
     EXPECT_EQ(outcome(text), expected) << text;

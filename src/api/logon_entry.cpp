@@ -47,13 +47,9 @@ void take_protection(ZopConnectParams& params, const ZopLogonEntry& entry) {
 i32 zop_openex_build_routes(ZopConnectParams* params, ZOP_ERROR_INFO_EX* error) {
   if (params->vemlogon_id[0] == 0) return 0;
   set_text(params->vemlogon_id, without_quotes(params->vemlogon_id));
-  const auto read_entry = zop_service_hooks.read_logon_entry;
-  if (!read_entry) {
-    return zop_refuse_open(error, u"Entry '%s' not found in vemlogon.ini", params->vemlogon_id);
-  }
   ZopLogonEntry entry = {};
   VEM_UC message[513] = {};
-  if (read_entry(params->vemlogon_id, &entry, message) == 0) {
+  if (zop_service_hooks.read_logon_entry(params->vemlogon_id, &entry, message) == 0) {
     return zop_refuse_open(error, u"%s", message);
   }
   fill_in(params->client, entry.client);

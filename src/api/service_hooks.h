@@ -1,6 +1,6 @@
 // service_hooks.h
 // Where the interface reaches the services above it. They fill these slots when the library starts,
-// before the first connection exists. Each slot says what holds while it is empty.
+// before the first connection exists. A slot that may stay empty says what holds then.
 #pragma once
 
 #include "core/control_block.h"
@@ -13,9 +13,8 @@ struct ZopLogonEntry;
 struct ZopServiceHooks {
   // ---- Logon ----
   // Fills a zeroed record from vemlogon.ini and answers 1, or 0 with the reason in the message.
-  // Empty: no entry is found.
   i32 (*read_logon_entry)(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&message)[513]);
-  // ZopTrustedLogon::put_identity for the system's user. Empty: TRUSTED=1 is refused.
+  // ZopTrustedLogon::put_identity for the system's user.
   i32 (*put_single_login)(ZOP_HANDLE handle);
 
   // ---- Front end ----
@@ -34,14 +33,14 @@ struct ZopServiceHooks {
   // What ZopIoCtlU has set for their trace.
   SharedValue<u32> object_trace_option;
   // Makes one for the partner; a result above 0 is a failure. The interface and the id may be null;
-  // the message has room for 512 units and a terminator. Empty: none can be made.
+  // the message has room for 512 units and a terminator.
   i32 (*create_object)(ZOP_HANDLE handle, const VEM_UC* class_name, const VEM_UC* interface_name,
                        const Uuid* id, VEM_UC* message, void** object, u32* type);
-  // Serves a whole call of SYSTEM_INVOKE. Empty: the connection is aborted.
+  // Serves a whole call of SYSTEM_INVOKE.
   ZOP_RC (*invoke_method)(ZOP_HANDLE handle);
 
   // ---- Domains ----
-  // 0 with the fingerprint, and the name completed. Empty: no domain is found.
+  // 0 with the fingerprint, and the name completed.
   i32 (*domain_fingerprint)(VEM_UC* domain, u32 domain_units, VEM_UC* text, u32 text_units);
 };
 

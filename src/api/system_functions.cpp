@@ -106,13 +106,9 @@ ZOP_RC zop_create_instance_handler(ZOP_HANDLE handle) {
   VEM_UC message[513] = {};
   void* object = nullptr;
   u32 type = ZOPTYPE_IUNKNOWN;
-  bool created = false;
-  if (const auto create = zop_service_hooks.create_object) {
-    created = create(handle, class_name, interface_name[0] != 0 ? interface_name : nullptr,
-                     zop_uuid_is_null(&id) ? nullptr : &id, message, &object, &type) <= 0;
-  } else {
-    set_text(message, u"Remote objects are not available");
-  }
+  const bool created = zop_service_hooks.create_object(
+                           handle, class_name, interface_name[0] != 0 ? interface_name : nullptr,
+                           zop_uuid_is_null(&id) ? nullptr : &id, message, &object, &type) <= 0;
   i32 result = created ? 0 : 4;
   const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUBRC", ZOPTYPE_INT, result),
                                      created ? ZOP_PARAMETER ZOP_PARAM(u"OBJECT", type, object)
@@ -121,11 +117,7 @@ ZOP_RC zop_create_instance_handler(ZOP_HANDLE handle) {
   return ZopSendDataU(handle, exporting, nullptr);
 }
 
-ZOP_RC zop_invoke_handler(ZOP_HANDLE handle) {
-  if (const auto invoke = zop_service_hooks.invoke_method) return invoke(handle);
-  zopAbort_ex(handle, u"Invoke failed: 'this' not found", u"zop0", __LINE__);
-  return ZOP_FAILURE;
-}
+ZOP_RC zop_invoke_handler(ZOP_HANDLE handle) { return zop_service_hooks.invoke_method(handle); }
 
 ZOP_RC set_reg_server_property_function(ZOP_HANDLE handle) {
   ZopCntl* const connection = zop_get_cntl(handle);
@@ -153,8 +145,7 @@ ZOP_RC zop_system_id_handler(ZOP_HANDLE handle) {
   set_text(domain, without_trailing_blanks(domain));
 
   VEM_UC key[kUnits + 1] = {};
-  const auto fingerprint = zop_service_hooks.domain_fingerprint;
-  if (fingerprint == nullptr || fingerprint(domain, kUnits, key, kUnits) != 0) {
+  if (zop_service_hooks.domain_fingerprint(domain, kUnits, key, kUnits) != 0) {
     return ZopRaiseU(handle, u"DOMAIN_NOT_FOUND");
   }
   const ZOP_PARAMETER exporting[] = {

@@ -84,14 +84,14 @@ TEST_F(SystemFunctionTest, RewritesACommand) {
   }
 }
 
-TEST_F(SystemFunctionTest, ReachesTheServicesOrSaysThatTheyAreMissing) {
+TEST_F(SystemFunctionTest, ReachesTheServices) {
   connect();
   const auto fingerprint = [&] {
     return ask(u"ZOP_TRUSTED_SYSTEM_SECURITY", u"ZOPSYSTEM_ID", u"DOM", u"ZOPSECURITY_KEY");
   };
   const auto create = [&] { return ask(u"SYSTEM_CREATE_INSTANCE", u"CLASS", u"C", u"MESSAGE"); };
   EXPECT_EQ(fingerprint(), u"!DOMAIN_NOT_FOUND");
-  EXPECT_EQ(create(), u"Remote objects are not available");
+  EXPECT_EQ(create(), u"");
   zop_service_hooks.domain_fingerprint = [](VEM_UC* domain, u32, VEM_UC* text, u32 room) {
     return TextView(domain).copy(text, room), 0;
   };

@@ -12,7 +12,7 @@ struct ZopCoreHooks {
 
   // The partner's copies of tables are forgotten.
   void (*detach_deltas)(ZOP_HANDLE handle);
-  // The connection is closed: its object_table is deleted.
+  // The connection is closed, or its caller has gone: its object_table is deleted.
   void (*release_objects)(ZopCntl* connection);
 
   // Whole calls, for recording, replaying and resetting a server. Empty: ZOP_CALL_NOT_SUPPORTED.

@@ -6,6 +6,7 @@
 #include "core/connection_memory.h"
 #include "core/connection_options.h"
 #include "core/connection_table.h"
+#include "core/hooks.h"
 #include "core/settings.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
@@ -100,6 +101,8 @@ void forget_last_caller(ZopCntl& connection) {
   if (std::exchange(connection.driver.cpix.data_received, 0) != 0) {
     forget_connect_data(connection);
     forget_dialect(connection);
+    // Or the next caller could reach them.
+    if (connection.object_table) zop_hooks.release_objects(&connection);
   }
   forget_logon(connection.logon);
   PartnerIdentity& partner = connection.partner;

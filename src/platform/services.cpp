@@ -21,6 +21,8 @@ constinit Services services = {
     .ask_process = posix_ask_process,
     .heap_figures = posix_heap_figures,
     .random_bytes = posix_random_bytes,
+    .process_user = [](Account*) { return UserLookup::kNoToken; },
+    .account_by_name = [](const char*, Account*) { return false; },
 };
 
 }  // namespace platform

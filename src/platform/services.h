@@ -25,6 +25,16 @@ struct ServiceEntry {
 
 enum EventType : u16 { EVENT_ERROR = 1, EVENT_WARNING = 2, EVENT_INFORMATION = 4 };
 
+// An account of a Windows domain, or the domain itself.
+struct Account {
+  enum Kind { kUser, kDomain, kOther };
+  std::string name;
+  std::string domain;
+  std::vector<u8> sid;  // the security identifier as it is stored
+  Kind kind = kOther;
+};
+enum class UserLookup { kFound, kNoToken, kNoTokenUser, kNoName };
+
 struct HeapFigures {  // in bytes
   u64 taken;          // from the system
   u64 used;           // by the program
@@ -49,6 +59,10 @@ struct Services {
   bool (*ask_process)(const char* name, std::span<const u8> request, std::span<u8> answer);
   HeapFigures (*heap_figures)();
   void (*random_bytes)(std::span<u8> bytes);
+  // This system belongs to no domain, so these two find nothing. A name is "DOMAIN\user" or
+  // "DOMAIN".
+  UserLookup (*process_user)(Account* account);
+  bool (*account_by_name)(const char* name, Account* account);
 };
 extern Services services;
 

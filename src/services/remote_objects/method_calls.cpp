@@ -68,7 +68,8 @@ ZOP_RC receive(ZopCallCtx call, RemObjRecvCtx context) {
 }  // namespace
 
 void ZopGetDriverCallBackU(uint32_t kind, uint32_t size, const RemObjCallbacks** callbacks) {
-  if (callbacks != nullptr) *callbacks = kind == 1 && size <= sizeof kCallbacks ? &kCallbacks : nullptr;
+  if (callbacks != nullptr)
+    *callbacks = kind == 1 && size <= sizeof kCallbacks ? &kCallbacks : nullptr;
 }
 
 ZOP_RC remObjGetCallCtx(ZOP_HANDLE handle, RemObjCall** call) {
@@ -99,8 +100,8 @@ ZOP_RC remObjCallInit(ZOP_HANDLE handle, u32 self_type, const void* self, u32 se
   zop_forget_name(handle);
   if (call_kind == kCallOrdinary) zop_count_calls(handle, kCallSent);
   ZopCallCtx context;
-  if (const IoCode failure = ZopCallNew(&context, &kNoCallOps, handle, call_kind, kDetailTyped, kind,
-                                        nullptr, 0, method, bytes_in(text_or_empty(method)),
+  if (const IoCode failure = ZopCallNew(&context, &kNoCallOps, handle, call_kind, kDetailTyped,
+                                        kind, nullptr, 0, method, bytes_in(text_or_empty(method)),
                                         method_number, self_type, self, self_size)) {
     report_object_error(u"REMOBJ_CALL_INIT_ERROR", u"cannot initialize ZOP call");
     zop_close_after_failure(connection);

@@ -60,9 +60,9 @@ bool ask_driver(RemObjRecvCtx& context, u32 direction, const VEM_UC* name, i32 i
                 void** address) {
   context.value = {};
   *address = nullptr;
-  return context.describe != nullptr && context.describe(context.method_data, direction, name,
-                                                         index, naming, &context.value,
-                                                         address) == 0;
+  return context.describe != nullptr &&
+         context.describe(context.method_data, direction, name, index, naming, &context.value,
+                          address) == 0;
 }
 
 u32 tell_stored(void* receive_context, DescriptionKind*) {

@@ -13,7 +13,8 @@ u32 zop_oput(ZOP_HANDLE handle, void* object, u32 driver, u32 connect, Uuid* id)
   RemObjRecord* record;
   const bool is_known = zop_rot_find_addr(table, object, &record) == kRotDone;
   if (!is_known) {
-    if (const RotCode failure = remObjCreateStub(table, object, driver, nullptr, nullptr, &record)) {
+    if (const RotCode failure =
+            remObjCreateStub(table, object, driver, nullptr, nullptr, &record)) {
       return failure;
     }
   }

@@ -75,7 +75,9 @@ ZOP_RC receive(ServedMethod& call, ZopFindCallback find) {
   RemObjRecvCtx* const context = &call;
   const ReceiveResult result = ZopExtendedReceive(call.connection.handle, zop_methodSearch, find,
                                                   context, nullptr, nullptr, nullptr);
-  if (result != RCV_OK || call.kind == 0) call.fail(kNoThis);
+  // A call without reply has no message of its own: it ends where the next call begins.
+  const bool is_whole = result == RCV_OK || (result == RCV_CALL && call.kind & kCallWithoutAnswer);
+  if (!is_whole || call.kind == 0) call.fail(kNoThis);
   return call.failure != nullptr ? abort_call(call, call.failure) : ZOP_OK;
 }
 
@@ -100,7 +102,8 @@ ZOP_RC remObjInvokeWith(ServedMethod* call) {
   alignas(std::max_align_t) u8 work[REMOBJ_WORK_BYTES] = {};
   i32 result = 0;
   // A reply that lacks a result must not pass for a whole one, whatever the driver says.
-  if (call->driver->method_call(call->method_data, &reply, remObjInvokeReturn, work, &result) != 0 ||
+  if (call->driver->method_call(call->method_data, &reply, remObjInvokeReturn, work, &result) !=
+          0 ||
       reply.first_failure != ZOP_OK || call->connection.get() == nullptr) {
     return abort_call(*call, u"'pDriver->MethodCall()' Failed");
   }

@@ -1,0 +1,146 @@
+#include "services/logon/logon_entries.h"
+
+#include "base/ini_files.h"
+#include "platform/files.h"
+#include "text/formatted_text.h"
+#include "text/system_names.h"
+
+namespace {
+
+constexpr VEM_UC kFileName[] = u"vemlogon.ini";
+constexpr std::size_t kPathUnits = 255;
+constexpr std::size_t kValueUnits = 127;
+
+std::u16string path_of_file() {
+  if (const VEM_UC* const named = environment_text(u"VEMLOGON_INI_FILE")) {
+    return std::u16string(text_within(named, kPathUnits));
+  }
+  if (std::FILE* const here = platform::open_file(system_name(kFileName).c_str(), "r")) {
+    std::fclose(here);
+    return kFileName;
+  }
+  std::u16string directory(text_or_empty(environment_text(u"ZOP_LOGON_INI_PATH")));
+  if (directory.empty()) directory = platform::kSettingsDirectory;
+  return directory.append(u"/").append(kFileName);
+}
+
+// The fields of the entry with one number. One that is missing is empty, or 0.
+class Item {
+ public:
+  Item(const IniFile& file, u32 number) : file_(file) { sprintfU16(key_, u"Item%d", number); }
+
+  TextView text(const VEM_UC* section, std::size_t most_units = kValueUnits) const {
+    return file_.value(section, key_).value_or(u"").substr(0, most_units);
+  }
+  VEM_UC digit(const VEM_UC* section) const {
+    i32 number = 0;
+    sscanfU16(std::u16string(text(section)).c_str(), u"%d", &number);
+    return static_cast<VEM_UC>(u'0' + static_cast<u32>(number));
+  }
+
+ private:
+  const IniFile& file_;
+  VEM_UC key_[16];
+};
+
+std::vector<std::u16string> names_in(const IniFile& file) {
+  std::vector<std::u16string> names;
+  for (u32 number = 1;; ++number) {
+    const TextView name = Item(file, number).text(u"Description");
+    if (name.empty()) return names;
+    names.emplace_back(name);
+  }
+}
+
+// How the user has chosen the server.
+struct Origin {
+  TextView name;
+  VEM_UC server_selection;
+  VEM_UC qap_mode;
+};
+constexpr Origin kOrigins[] = {
+    {u"MS_SEL_SERVER", u'0', u'0'},     {u"MS_SEL_GROUPS", u'1', u'0'},
+    {u"USEREDIT", u'0', u'0'},          {u"MS_SEL_SERVER_QAP", u'0', u'1'},
+    {u"MS_SEL_GROUPS_QAP", u'1', u'1'}, {u"USEREDIT_QAP", u'0', u'1'},
+};
+
+void take_system(const Item& item, TextView server, TextView database, ZopLogonEntry& entry) {
+  const Origin* const origin = std::ranges::find(kOrigins, item.text(u"Origin", 19), &Origin::name);
+  if (origin != std::end(kOrigins)) {
+    entry.server_selection = origin->server_selection;
+    entry.qap_mode = origin->qap_mode;
+  }
+  if (entry.server_selection == u'1') {
+    set_text(entry.system_name, item.text(u"MSSysName", 4));
+    set_text(entry.message_server_host, item.text(u"MSSrvName", 99));
+    set_text(entry.message_server_service, item.text(u"MSSrvPort", 12));
+    set_text(entry.group, server);
+  } else {
+    set_text(entry.application_server, server);
+    set_text(entry.system_number, database);
+  }
+  if (entry.qap_mode == u'1') {
+    entry.qap_qop = item.digit(u"QAPChoice");
+    set_text(entry.qap_partnername, item.text(u"QAPName"));
+  }
+}
+
+void take(const Item& item, ZopLogonEntry& entry) {
+  entry = {.type = item.digit(u"System"), .language = u"  ", .qap_mode = u'0'};
+  set_text(entry.client, item.text(u"Client"));
+  set_text(entry.route, item.text(u"Router", 100));
+  const TextView server = item.text(u"Server", 100);
+  std::u16string database(item.text(u"Database", 4));
+  if (database.empty()) database = u"00";
+  if (entry.type == u'3') return take_system(item, server, database, entry);
+  set_text(entry.gateway_host, server);
+  set_text(entry.gateway_service, u"vemgw" + database);
+}
+
+}  // namespace
+
+i32 zop_logon_ini_to_options(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&message)[513]) try {
+  set_text(message, u"");
+  if (entry == nullptr) return 0;
+  const IniFile file(path_of_file().c_str());
+  const std::vector<std::u16string> names = names_in(file);
+  const auto found = std::ranges::find(names, name);
+  if (found == names.end()) {
+    snprintfTruncU16(message, std::size(message), u"Entry '%s' not found in vemlogon.ini", name);
+    return 0;
+  }
+  take(Item(file, static_cast<u32>(found - names.begin()) + 1), *entry);
+  return 1;
+} catch (const std::bad_alloc&) {
+  set_text(message, u"No memory to read vemlogon.ini");
+  return 0;
+}
+
+std::vector<std::u16string> logon_entry_names() {
+  return names_in(IniFile(path_of_file().c_str()));
+}
+
+std::u16string connect_string_of(const ZopLogonEntry& entry) {
+  std::u16string text;
+  const auto add = [&](TextView key, TextView value, TextView before = {}, TextView behind = {}) {
+    if (value.empty()) return;
+    text.append(key).append(u"=").append(before).append(value).append(behind).append(u" ");
+  };
+  const auto unless = [](const VEM_UC& unit, VEM_UC none) {
+    return text_within(&unit, unit == none ? 0 : 1);
+  };
+  const TextView group_quote = TextView(entry.group).find(u' ') != TextView::npos ? u"\"" : u"";
+  add(u"client", entry.client);
+  add(u"lang", is_unset(entry.language) ? u"" : entry.language);
+  add(u"type", unless(entry.type, 0));
+  add(u"mshost", entry.message_server_host, entry.route);
+  add(u"y5name", entry.system_name);
+  add(u"group", entry.group, group_quote, group_quote);
+  add(u"ashost", entry.application_server, entry.route);
+  add(u"sysnr", entry.system_number);
+  add(u"qap_mode", unless(entry.qap_mode, u'0'));
+  add(u"qap_qop", unless(entry.qap_qop, u' '));
+  add(u"qap_lib", entry.qap_lib);
+  add(u"qap_partnername", entry.qap_partnername, u"\"", u"\"");
+  return text;
+}
