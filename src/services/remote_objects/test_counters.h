@@ -55,7 +55,7 @@ inline int32_t describe_answer(void* data, uint32_t direction, const VEM_UC* nam
     answer.exception = name;
     *value = REMOBJ_VALUE(ZOPTYPE_CHAR, sizeof answer.text);
     *address = answer.text;
-  } else if (TextView(name) == u"LINES") {
+  } else if (text_or_empty(name) == u"LINES") {
     *value = kNumbers;
     *address = answer.lines;
   } else {
@@ -97,7 +97,7 @@ struct Record : RemObjRecord {
   Counter counter;
   ZOP_HANDLE connection;
   std::u16string method;
-  int32_t step;
+  uint32_t step;
   void* other;
   ITAB_H lines;
 };
