@@ -10,6 +10,7 @@ endforeach()
 
 # By name alone, so that all else is configured and built without them.
 target_link_libraries(containers_bench PRIVATE protobuf-lite)
+target_link_libraries(xml_bench PRIVATE expat)
 
 set(schemas ${CMAKE_SOURCE_DIR}/bench)
 set(generated ${CMAKE_BINARY_DIR}/generated)

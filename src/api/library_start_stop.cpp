@@ -36,6 +36,7 @@
 #include "tables/runtime_data_ids.h"
 #include "tables/runtime_error.h"
 #include "text/formatter_library.h"
+#include "xml/xml_documents.h"
 
 namespace {
 
@@ -91,6 +92,7 @@ void fill_hooks() {
   ox_cnvrscp_init();
   ItSetCompressionErrorHook(print_into_error_file);
   zop_install_calls();
+  zop_install_xml();
   zop_hooks.dispatch = ZopDispatchU;
   zop_hooks.own_host_address = zop_cpix_own_host_addr;
   zop_call_hooks.dispatch_internal = zop_dispatch_internal;

@@ -1,0 +1,194 @@
+#include "xml/xml_documents.h"
+
+#include <cstring>
+
+#include "call/api_entry.h"
+#include "call/call_hooks.h"
+#include "core/container_ids.h"
+#include "core/thread_block.h"
+#include "xml/xml_streams.h"
+
+namespace {
+
+constexpr i32 kParserDepth = 30;
+constexpr u32 kLongestName = std::extent_v<decltype(ZopRecvDesc::name)>;
+
+// What stops the parser in documents that may well be valid: text between elements, CDATA, other
+// encodings and entities, references in attributes.
+constexpr XMLStatus kBeyondTheParser[] = {XML_INVALID_DOCUMENT,     XML_SYNTAX_ERROR,
+                                          XML_BAD_REFERENCE,        XML_ILLEGAL_CHARACTER,
+                                          XML_UNEXPECTED_CHARACTER, XML_UNALLOWED_TAG};
+
+ZOP_RC refuse(const VEM_UC* reason, ZOP_RC code = ZOP_FAILURE) {
+  zop_set_message(u"XML document refused: %s", reason);
+  return code;
+}
+
+// The parser looks beyond the root's start tag, but what stands there is the program's affair.
+const XMLTag* read_root(XMLParser& parser) {
+  if (const XMLTag* const root = XMLParserGetNextElement(&parser)) {
+    return root->id == XML_ID_PARAMETER ? root : nullptr;
+  }
+  const XMLTag* const first = parser.stack[0];
+  const bool is_whole = first && (first->kind == XML_TAG_OPEN || first->kind == XML_TAG_SINGLE);
+  return is_whole && std::ranges::count(kBeyondTheParser, parser.status) != 0 ? first : nullptr;
+}
+
+ZOP_RC refuse_without_root(const XMLParser& parser, const ZopCntl* connection) {
+  // A connection that has failed has said why.
+  if (!connection || zop_has_ended(*connection) || connection->error_state != ZOPIO_OK) {
+    return ZOP_FAILURE;
+  }
+  const VEM_UC* const reason =
+      parser.status == XML_DOCUMENT_PARSED ? xzop_error_text(XML_INVALID_DOCUMENT) : parser.message;
+  if (parser.quiet) xzop_report("xzop_import", u"%s\n", reason);
+  return refuse(reason);
+}
+
+// ---- Finding the parameter ----------------------------------------------------------------------
+
+bool look_up(ZopRecvDesc& descriptor, TextView name, ZopValueInfo* value) {
+  descriptor.name_length = store_text(descriptor.name, kLongestName, name, 0);
+  descriptor.current = {};
+  descriptor.param_id = 0;
+  descriptor.table_entry = nullptr;
+  descriptor.parameter_entry = nullptr;  // and stays so for a table
+  *value = {};
+  return descriptor.find && descriptor.find(&descriptor, value, descriptor.param_kind) == 0 &&
+         descriptor.parameter_entry != nullptr && descriptor.parameter_entry->addr != nullptr;
+}
+
+// ---- Storing the document -----------------------------------------------------------------------
+
+// The program's variable, and the size of the block that it points to.
+class Place {
+ public:
+  explicit Place(const ZOP_PARAMETER& entry) : entry_(const_cast<ZOP_PARAMETER&>(entry)) {}
+
+  u32 size() const { return entry_.leng; }
+  char* block() const {
+    char* pointer;
+    std::memcpy(&pointer, entry_.addr, sizeof pointer);
+    return pointer;
+  }
+  void set(void* block, u64 size) {
+    std::memcpy(entry_.addr, &block, sizeof block);
+    entry_.leng = static_cast<u32>(size);
+  }
+
+ private:
+  ZOP_PARAMETER& entry_;
+};
+
+void put_document(char* target, std::string_view document) {
+  std::fill_n(std::ranges::copy(document, target).out, kXmlZerosBehind, 0);
+}
+
+// All the rest of the block is cleared, since a program may send it on with that length.
+ZOP_RC hand_over(XMLBuffer* buffer, Place place) {
+  const u64 length = XMLBufferGetUsed(buffer);
+  const u64 size = std::max(length + kXmlZerosBehind, kXmlReaderBufferSize);
+  XMLBufferResize(buffer, size);  // never more than it has, so a failure does no harm
+  u8* const block = XMLBufferTake(buffer, nullptr);
+  std::fill(block + length, block + size, 0);
+  place.set(block, size);
+  return ZOP_OK;
+}
+
+ZOP_RC copy(std::string_view document, Place place) {
+  const bool is_usable = place.block() != nullptr && place.size() >= kXmlZerosBehind;
+  if (is_usable) put_document(place.block(), document.substr(0, place.size() - kXmlZerosBehind));
+  if (is_usable && document.size() + kXmlZerosBehind <= place.size()) return ZOP_OK;
+  return refuse(u"the parameter's block is too small");
+}
+
+ZOP_RC append(std::string_view document, Place place, ZopRecvDesc& descriptor) {
+  // Searching from the start each time would let many small documents cost their square. A program
+  // that is asked for each name may bring another text, though.
+  const u32 known = descriptor.dynamic ? 0 : std::min(descriptor.appended_xml, place.size());
+  const u64 length = known + strnlen(place.block() + known, place.size() - known);
+  if (!descriptor.dynamic) descriptor.appended_xml = static_cast<u32>(length);
+
+  if (length + document.size() > kXmlLongestDocument) return refuse(u"it is too long");
+  const u64 size = length + document.size() + kXmlZerosBehind;
+  if (size > place.size()) {
+    void* const block = xzop_alloc(place.block(), size, "xex06", kXmlHeap);
+    if (block == nullptr) return refuse(xzop_error_text(XML_NO_MEMORY), ZOP_MEMORY_INSUFFICIENT);
+    place.set(block, size);
+  }
+  put_document(place.block() + length, document);
+  return ZOP_OK;
+}
+
+ZOP_RC store(XMLBuffer* document, ZopRecvDesc& descriptor, bool by_name) {
+  if (descriptor.parameter_entry->type != ZOPTYPE_XMLDATA) {
+    return refuse(u"its parameter has another type");
+  }
+  const Place place(*descriptor.parameter_entry);
+  if (place.size() == 0 || (!by_name && place.block() == nullptr))
+    return hand_over(document, place);
+  return by_name ? copy(XMLBufferText(document), place)
+                 : append(XMLBufferText(document), place, descriptor);
+}
+
+}  // namespace
+
+void zop_install_xml() {
+  zop_call_hooks.send_xml = xzop_send_xml;
+  zop_receive_handlers.xml = [](ReceivedContainer& container) {
+    const ZOP_RC rc = xzop_import(container.handle, container.descriptor, container.id);
+    return rc == ZOP_OK ? ZOPGET_OK : ZOPGET_BAD_PARAMETER;
+  };
+}
+
+ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id) {
+  if (id != kIdXmlDocument || descriptor == nullptr) return ZOP_FAILURE;
+  const xml::Owner<xzop_import_ctx, xzop_import_free> context(xzop_import_create(kXmlHeap));
+  if (!context) return refuse(xzop_error_text(XML_NO_MEMORY));
+
+  XMLParser& parser = *context->parser;
+  xzop_read_ctx stream = {handle, kIdXmlDocument, true};
+  XMLParserReset(&parser, &stream);
+  XMLParserSetParamState(&parser);
+  parser.quiet = !xzop_is_traced(2);  // or good documents would fill a trace that nobody asked for
+  const XMLTag* const root = read_root(parser);
+  if (root == nullptr)
+    return refuse_without_root(parser, ConnectionRef{handle, descriptor->serial}.get());
+
+  ZopValueInfo value;
+  const bool by_name = xzop_find_parameter(context.get(), root, descriptor, &value);
+  if (!by_name && !look_up(*descriptor, u"", &value)) return ZOP_OK;
+  return store(parser.reader->buffer, *descriptor, by_name);
+}
+
+xzop_import_ctx* xzop_import_create(u32 mode) {
+  xzop_import_ctx* context = xml::create<xzop_import_ctx>("xex01", mode);
+  if (context == nullptr) return nullptr;
+  context->parser = XMLParserCreate(kParserDepth, true, xmlread_onebuf, nullptr, mode);
+  if (context->parser == nullptr) xzop_import_free(&context);
+  return context;
+}
+
+void xzop_import_free(xzop_import_ctx** context) {
+  if (context == nullptr || *context == nullptr) return;
+  XMLParserFree(&(*context)->parser);
+  xml::destroy(context, "xexd1");
+}
+
+u32 xzop_get_value_text(const xzop_import_ctx* context, VEM_UC* name, u32 capacity,
+                        const XMLTag* element) {
+  VEM_UC units[kLongestName];
+  VEM_UC* end = units;
+  const u8* bytes = element->name->read;
+  const XMLCcvResult result = context->ccv->read_text(context->ccv, nullptr, &end, std::end(units),
+                                                      &bytes, element->name->write);
+  if (result != XML_CCV_DONE || end - units > capacity) return 0;
+  return store_text(name, capacity, {units, end}, 0);
+}
+
+bool xzop_find_parameter(const xzop_import_ctx* context, const XMLTag* element,
+                         ZopRecvDesc* descriptor, ZopValueInfo* value) {
+  VEM_UC name[kLongestName];
+  const u32 length = xzop_get_value_text(context, name, kLongestName, element);
+  return length != 0 && look_up(*descriptor, {name, length}, value);
+}

@@ -1,0 +1,414 @@
+// Documents on the wire: what is sent, replies that only other systems send, and whole calls.
+#include "xml/xml_documents.h"
+
+#include <malloc.h>
+
+#include "call/received_parameter_lookup.h"
+#include "call/test_conversation.h"
+#include "call/test_written_messages.h"
+#include "core/container_writer.h"
+#include "platform/failing_allocations.h"
+#include "tests/remote_calls.h"
+#include "xml/xml_calls.h"
+#include "xml/xml_compression.h"
+
+namespace xml_documents_test {
+
+using Buffer = xml::Owner<XMLBuffer, XMLBufferFree>;
+
+// Of exactly that size.
+std::string document_of(std::size_t size, const std::string& root = "r") {
+  std::string text = "<" + root + ">";
+  for (i32 i = 0; text.size() + 30 < size; ++i) text += "<n>" + std::to_string(i * 7919) + "</n>";
+  text.resize(size - root.size() - 3, ' ');
+  return text + "</" + root + ">";
+}
+
+Buffer buffer_with(std::string_view text) {
+  Buffer buffer(XMLBufferCreate(1, 1, kXmlHeap));
+  XMLBufferAppend(buffer.get(), reinterpret_cast<const u8*>(text.data()), text.size());
+  return buffer;
+}
+
+std::string compressed(std::string_view text) {
+  const Buffer output = buffer_with("");
+  EXPECT_EQ(xzop_compress(output.get(), buffer_with(text).get(), false), XML_CODEC_DONE);
+  return std::string(XMLBufferText(output.get()));
+}
+
+Bytes plain(std::string_view text) { return container(kIdXmlBytes, bytes_of(text)); }
+Bytes packed(std::string_view stream) { return container(kIdXmlCompressed, bytes_of(stream)); }
+Bytes stream(const Bytes& pieces) {
+  return container(kIdXmlDocument) + pieces + container(kIdXmlDocument);
+}
+Bytes document(std::string_view text) { return stream(plain(text)); }
+
+// A parameter of one entry, and its block.
+struct Place {
+  explicit Place(TextView name, u32 size = 0, std::string_view text = {})
+      : block(size != 0 ? static_cast<char*>(std::calloc(size, 1)) : nullptr),
+        entries{{name.data(), static_cast<u32>(name.size()), ZOPTYPE_XMLDATA, size, &block}} {
+    text.copy(block, size);
+  }
+  ~Place() { ZopFreeStringU(block); }
+  std::string text() const { return block != nullptr ? block : "nothing"; }
+
+  char* block;
+  ZOP_PARAMETER entries[2];
+};
+
+TEST(XmlCompression, AFixedOutputThatIsFullEndsTheWork) {
+  const std::string text = document_of(30000);
+  for (const auto& [codec, input] :
+       {std::pair{&xzop_compress, text}, {&xzop_decompress, compressed(text)}}) {
+    for (const u64 size : {128, 1000}) {
+      const Buffer output(XMLBufferCreate(size, size, kXmlHeap));
+      EXPECT_EQ(codec(output.get(), buffer_with(input).get(), true), XML_CODEC_OUTPUT_FULL);
+    }
+  }
+  const Buffer exact(XMLBufferCreate(text.size(), 0, kXmlHeap));
+  EXPECT_EQ(xzop_decompress(exact.get(), buffer_with(compressed(text)).get(), true),
+            XML_CODEC_DONE);
+  EXPECT_EQ(XMLBufferText(exact.get()), text);
+}
+
+class XmlOnTheWire : public WriterTest {
+ protected:
+  XmlOnTheWire() {
+    zop_install_calls();
+    zop_install_xml();
+  }
+
+  void serve(const Bytes& containers) {
+    transport.serve(container(kIdReply) + containers + container(kIdEnd));
+  }
+  // On a connection of its own, since a failure closes that.
+  static ZOP_RC receive(const Bytes& containers, const Place& first,
+                        const Place& second = Place(u"-")) {
+    ScriptedTransport partner;
+    partner.serve(container(kIdReply) + containers + container(kIdEnd), 1000);
+    return ZopCallReceiveExU(partner.open(), u"F", nullptr, first.entries, second.entries, nullptr,
+                             nullptr);
+  }
+
+  i64 flush_compressed(std::string text, u64 failing_allocation = UINT64_MAX) {
+    connection().xml_options = 2;
+    ZOP_HANDLE own = handle;
+    const xml::Owner<XMLWrite, XMLWriteFree> writer(
+        XMLWriteCreate(nullptr, kXmlNoArea, xmlwrite_to_cpic, kXmlHeap));
+    XMLWriteSetZopHandle(writer.get(), &own);
+    XMLWriteSendZopID(writer.get(), kIdXmlMark);
+    XMLWriteSetBuffer(writer.get(), reinterpret_cast<u8*>(text.data()), text.size(), text.size());
+    const FailingAllocation failing(failing_allocation);
+    return xmlwrite_to_cpic(writer.get());
+  }
+};
+
+TEST_F(XmlOnTheWire, ADocumentLeavesInPiecesBetweenTwoMarkers) {
+  std::string text = document_of(65000);
+  char *bytes = text.data(), *none = nullptr;
+  const ZOP_PARAMETER parameters[] = {{u"A", 1, ZOPTYPE_XMLDATA, 0, &bytes},
+                                      {u"B", 1, ZOPTYPE_XMLDATA, 5, &none},
+                                      {u"C", 1, ZOPTYPE_XMLDATA, 65000, &bytes},
+                                      {}};
+  ASSERT_EQ(ZopCallU(handle, u"F", parameters, nullptr), ZOP_OK);
+  const Containers all = sent();
+  EXPECT_TRUE(Containers(all.begin() + 3, all.end()) ==
+              (Containers{{kIdXmlDocument},
+                          {kIdXmlBytes, bytes_of(text.substr(0, 30000))},
+                          {kIdXmlBytes, bytes_of(text.substr(30000, 30000))},
+                          {kIdXmlBytes, bytes_of(text.substr(60000))},
+                          {kIdXmlDocument},
+                          {kIdEnd}}));
+}
+
+TEST_F(XmlOnTheWire, AnAreaIsCompressedWholeOrNotAtAll) {
+  const std::string text = document_of(9000);
+  ASSERT_GT(compressed(text).size(),
+            text.size() / 5);  // so the output has to grow: the third allocation
+  EXPECT_EQ(flush_compressed(text), 9000);
+  EXPECT_EQ(flush_compressed(text, 3), 9000);
+  EXPECT_EQ(flush_compressed("<a/>"), 4);
+  ox_zopput_end(handle);
+  Containers all = sent();
+  std::erase(all, Written{kIdXmlMark});
+  ASSERT_EQ(ids_of(all), (Ids{kIdXmlCompressed, kIdXmlBytes, kIdXmlBytes, kIdEnd}));
+  const Place place(u"");
+  Bytes documents;
+  for (const Written& piece : std::span(all).first(3)) {
+    documents = documents + stream(container(piece.id, piece.data));
+  }
+  EXPECT_EQ(receive(documents, place), ZOP_OK);
+  EXPECT_TRUE(place.text() == text + text + "<a/>");
+}
+
+TEST_F(XmlOnTheWire, PiecesOfEveryKindMakeOneDocument) {
+  const std::string text = document_of(200'000);
+  const Place place(u"r");
+  ASSERT_EQ(receive(stream(packed(compressed(text.substr(0, 30000))) + container(kIdXmlMark) +
+                           plain(text.substr(30000, 70000)) + container(kIdXmlLastPart) +
+                           packed("") + plain("") + packed(compressed(text.substr(100'000)))),
+                    place),
+            ZOP_OK);
+  EXPECT_TRUE(place.text() == text);
+  EXPECT_EQ(place.entries[0].leng, text.size() + 8);
+}
+
+TEST_F(XmlOnTheWire, TheRootElementTellsTheParameter) {
+  const std::string longest(132, 'r');
+  const std::u16string longest_name(132, u'r');
+  const struct {
+    std::string text;
+    bool by_name;
+    TextView name = u"r";
+  } kCases[] = {
+      {"<?xml version='1.0'?><!-- c --><r>1</r>", true},
+      {"<p:ä/>", true, u"p:ä"},
+      {"<" + longest + "/>", true, longest_name},
+      {"<r>Hello <b>you</b></r>", true},
+      {"<r><![CDATA[<]]></r>", true},
+      {"<r>&nbsp;</r>", true},
+      {"<r>\xE4</r>", true},
+      {"<r><!-- c -->\xE4</r>", true},
+      {"<r><a href='x&amp;y'/></r>", true},
+      {"<other/>", false},
+      {"<r a='1'/>", false},
+      {"<r >1</r>", false},
+      {"<r" + longest + "/>", false, longest_name},
+  };
+  for (const auto& [text, by_name, name] : kCases) {
+    const Place named(name), nameless(u"");
+    EXPECT_EQ(receive(document(text), nameless, named), ZOP_OK) << text;
+    EXPECT_EQ(named.text(), by_name ? text : "nothing");
+    EXPECT_EQ(nameless.text(), by_name ? "nothing" : text);
+  }
+  EXPECT_EQ(receive(document("<dropped/>"), Place(u"r")), ZOP_OK);
+  EXPECT_EQ(trace_file(), "");
+}
+
+TEST_F(XmlOnTheWire, ATableOfTheRootsNameIsNotItsParameter) {
+  const Place nameless(u"");
+  const OwnedTable lines(ItCreateU(u"r", 4, 0, 0));
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"r", ZOPTYPE_INT, 4, lines.get()), ZOP_TABLE_END};
+  serve(document("<r/>"));
+  EXPECT_EQ(ZopCallReceiveU(handle, u"F", nullptr, nameless.entries, tables, nullptr), ZOP_OK);
+  EXPECT_EQ(nameless.text(), "<r/>");
+}
+
+TEST_F(XmlOnTheWire, ABrokenStreamOrRootFailsTheReceive) {
+  const std::string whole = compressed(document_of(5000));
+  const std::pair<Bytes, TextView> kCases[] = {
+      {stream({}), u"can not read XML data stream"},
+      {document("no element"), u"Invalid XML document"},
+      {document("<r>x"), u"Unclosed root tag"},
+      {document("<r>x</s>"), u"Close tag doesn't match last open tag"},
+      {document("<!DOCTYPE r><r/>"), u"Unallowed ZOP-XML Tag"},
+      {document("<r a=1/>"), u"Unexpexted XML Character"},
+      {stream(plain("<r/>") + container(kIdXmlPart)), u"can not read"},
+      {stream(plain("<r/>") + container(kIdValue)), u"can not read"},
+      {stream(plain("<r/>") + container(kIdXmlMark, {1, 2})), u"can not read"},
+      {stream(packed("") + plain("<r/>")), u"can not read"},
+      {stream(packed(whole.substr(0, whole.size() / 2))), u"can not read"},
+      {stream(packed("<r>not compressed</r>")), u"can not read"},
+      {stream(packed(compressed("<r/>" + std::string(5'000'000, ' ')))), u"can not read"},
+  };
+  for (const auto& [containers, reason] : kCases) {
+    const Place place(u"r");
+    EXPECT_EQ(receive(containers, place), ZOP_INVALID_PARAMETER);
+    EXPECT_EQ(place.block, nullptr);
+    const std::u16string message = ToldError::ask().message;
+    EXPECT_NE(message.find(reason), message.npos) << testing::PrintToString(message);
+  }
+  Place number(u"r", 4);
+  number.entries[0].type = ZOPTYPE_INT;
+  EXPECT_EQ(receive(document("<r/>"), number), ZOP_INVALID_PARAMETER);
+}
+
+TEST_F(XmlOnTheWire, AnAnnouncedLengthCostsNoMemory) {
+  const auto in_use = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  for (const u16 id : {kIdXmlBytes, kIdXmlCompressed}) {
+    for (const u8 top : {0x7F, 0xFF}) {
+      ScriptedTransport partner;
+      std::size_t most = 0;
+      partner.during["read"] = [&] { most = std::max(most, in_use()); };
+      partner.serve(container(kIdReply) + container(kIdXmlDocument) + big_endian_16(id) +
+                    Bytes{0xFF, 0xFF, top, 0xFF, 0xFF, 0xFC} + Bytes(20000, 'x'));
+      const std::size_t before = in_use();
+      EXPECT_NE(
+          ZopCallReceiveU(partner.open(), u"F", nullptr, Place(u"").entries, nullptr, nullptr),
+          ZOP_OK);
+      EXPECT_LT(most, before + 20'000'000);
+    }
+  }
+}
+
+TEST_F(XmlOnTheWire, TheLibrarysBlockEndsInZeros) {
+  const Place place(u"r");
+  ASSERT_EQ(
+      receive(document("<dirt>" + std::string(8000, 'x') + "</dirt>") + document("<r/>"), place),
+      ZOP_OK);
+  EXPECT_EQ(std::string(place.block, place.entries[0].leng), "<r/>" + std::string(8188, 0));
+}
+
+TEST_F(XmlOnTheWire, ANamedBlockTakesWhatFitsWithEightZeros) {
+  for (const auto& [size, rc, stored] : {std::tuple{12, ZOP_OK, "<r/>"},
+                                         {11, ZOP_INVALID_PARAMETER, "<r/"},
+                                         {7, ZOP_INVALID_PARAMETER, "old"}}) {
+    const Place place(u"r", size, "old");
+    EXPECT_EQ(receive(document("<r/>"), place), rc);
+    EXPECT_EQ(place.text(), stored);
+  }
+  Place without_block(u"r");
+  without_block.entries[0].leng = 100;
+  EXPECT_EQ(receive(document("<r/>"), without_block), ZOP_INVALID_PARAMETER);
+}
+
+TEST_F(XmlOnTheWire, NamelessDocumentsAreAppended) {
+  for (const auto& [size, size_after] : {std::pair{3u, 23u}, {4, 23}, {100, 100}}) {
+    const Place place(u"", size, "old");  // the first has no terminator
+    EXPECT_EQ(receive(document("<a/>") + document("<b/>") + document("<c/>"), place), ZOP_OK);
+    EXPECT_EQ(place.text(), "old<a/><b/><c/>");
+    EXPECT_EQ(place.entries[0].leng, size_after);
+  }
+  Place without_block(u"");
+  without_block.entries[0].leng = 100;
+  EXPECT_EQ(receive(document("<a/>") + document("<b/>"), without_block), ZOP_OK);
+  EXPECT_EQ(without_block.text(), "<a/><b/>");
+}
+
+TEST_F(XmlOnTheWire, AnImportSurvivesWithoutMemory) {
+  const std::string text = document_of(20000);
+  const Bytes rest = big_endian_16(kIdXmlDocument) + packed(compressed("<q xmlns='u' a='b'>")) +
+                     plain(text) + container(kIdXmlDocument);
+  ZOP_RC rc;
+  for (u64 n = 1;; ++n) {
+    ScriptedTransport partner(30000);
+    partner.serve(rest);
+    partner.calls.reserve(100);
+    const Place place(u"", 4, "old");
+    ZopFindCtx places = {.first = place.entries};
+    ZopRecvDesc descriptor = {.find = zop_find_param, .context = &places};
+    const ZOP_HANDLE own = partner.open();
+    descriptor.serial = block_of(own).serial;
+    ox_zopread(own, nullptr, 0);
+    bool failed;
+    {
+      const FailingAllocation failing(n);
+      rc = xzop_import(own, &descriptor, kIdXmlDocument);
+      failed = failing.happened();
+    }
+    EXPECT_TRUE(place.text() == (rc == ZOP_OK ? "old<q xmlns='u' a='b'>" + text : "old")) << n;
+    if (!failed) break;
+  }
+  EXPECT_EQ(rc, ZOP_OK);
+}
+
+TEST_F(XmlOnTheWire, TheTraceFollowsTheStream) {
+  connection().traced = true;
+  serve(stream(plain("<r>") + packed(compressed("</r>"))));
+  ASSERT_EQ(ZopCallReceiveU(handle, u"F", nullptr, Place(u"r").entries, nullptr, nullptr), ZOP_OK);
+  for (const char* line : {"XZOP> NEW XML DATA STREAM (3c02)\n", "XZOP> XML DATA STREAM (3c05)\n",
+                           "XZOP> XML READ (0x3)\n", "XZOP> XML READ COMPRESSD (0x"}) {
+    EXPECT_TRUE(contains(trace_file(), line)) << line;
+  }
+}
+
+TEST_F(XmlOnTheWire, AnXmlCallIsOneDocumentBetweenTwoMarks) {
+  serve(document("<answer/>"));
+  Place answer(u"");
+  ASSERT_EQ(XMLZopCallReceive(handle, "<question/>", &answer.block, nullptr), ZOP_OK);
+  EXPECT_EQ(answer.text(), "<answer/>");
+  EXPECT_EQ(sent(), (Containers{{kIdCall},
+                                {kIdXmlOptions, {1}},
+                                {kIdDeltaOff},
+                                {kIdXmlLastPart},
+                                {kIdXmlDocument},
+                                {kIdXmlBytes, bytes_of("<question/>")},
+                                {kIdXmlDocument},
+                                {kIdXmlLastPart},
+                                {kIdEnd}}));
+  EXPECT_EQ(connection().pending_calls, 0u);
+}
+
+// ---- Between this library's client and server ---------------------------------------------------
+
+// Answers with the ORDER inside a RECEIPT.
+ZOP_RC serve_order(ZOP_HANDLE connection) {
+  const Place order(u"ORDER");
+  if (const ZOP_RC rc = ZopGetDataU(connection, order.entries, nullptr)) return rc;
+  const std::string text = "<RECEIPT>" + order.text() + "</RECEIPT>";
+  return ZopSendDataU(connection, Place(u"RECEIPT", text.size(), text).entries, nullptr);
+}
+
+void expect_receipts(ZOP_HANDLE connection) {
+  for (const u32 size : {20, 30000, 1'000'000}) {
+    const std::string text = document_of(size, "ORDER");
+    const Place receipt(u"RECEIPT");
+    EXPECT_EQ(ZopCallReceiveU(connection, u"Z_ORDER", Place(u"ORDER", size, text).entries,
+                              receipt.entries, nullptr, nullptr),
+              ZOP_OK);
+    EXPECT_TRUE(receipt.text() == "<RECEIPT>" + text + "</RECEIPT>") << size;
+  }
+}
+
+struct XmlInMemory : ConversationTest {
+  XmlInMemory() {
+    zop_install_xml();
+    functions[u"Z_ORDER"] = serve_order;
+  }
+};
+
+TEST_F(XmlInMemory, DocumentsGoBothWays) {
+  connect();
+  expect_receipts(client);
+
+  char order[] = "<ORDER>1</ORDER>", *request = order;
+  Place answer(u"");
+  EXPECT_EQ(
+      zop_call_function_with_xml(client, u"Z_ORDER", {u"", &request}, {{}, &answer.block}, nullptr),
+      ZOP_OK);
+  EXPECT_EQ(answer.text(), "<RECEIPT><ORDER>1</ORDER></RECEIPT>");
+}
+
+TEST_F(XmlInMemory, AProgramThatIsAskedForEachNameIsAskedTwice) {
+  std::vector<std::u16string> asked;
+  Place place(u"");
+  const auto answer = [&](TextView name) {
+    return asked.emplace_back(name).empty() ? place.entries : nullptr;
+  };
+  functions[u"Z_ASK"] = [&](ZOP_HANDLE server) {
+    const ZOP_ON_PARAMETER ask = [](void* user, const VEM_UC* name, u32 units,
+                                    ZOP_PARAMETER** entry, ZOP_TABLE**) -> i32 {
+      *entry = (*static_cast<decltype(&answer)>(user))({name, units});
+      return *entry != nullptr ? ZOP_TAKE_PARAMETER : ZOP_TAKE_NOTHING;
+    };
+    const ZOP_RC rc =
+        ZopDynamicGetDataU(server, ask, const_cast<void*>(static_cast<const void*>(&answer)));
+    return rc != ZOP_OK ? rc : ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  EXPECT_EQ(call(u"Z_ASK", Place(u"X", 4, "<r/>").entries), ZOP_OK);
+  EXPECT_EQ(asked, (std::vector<std::u16string>{u"r", u""}));
+  EXPECT_EQ(place.text(), "<r/>");
+}
+
+TEST_F(XmlInMemory, AServerOfThisLibraryFailsAnXmlCall) {
+  connect();
+  Place answer(u"");
+  EXPECT_NE(XMLZopCallReceive(client, "<ORDER/>", &answer.block, nullptr), ZOP_OK);
+  hang_up();
+  EXPECT_NE(server_result, ZOP_OK);
+}
+
+using XmlThroughAGateway = remote::Test;
+
+TEST_F(XmlThroughAGateway, DocumentsGoBothWays) {
+  ZopInstallFunctionU(u"Z_ORDER", serve_order, nullptr);
+  remote::Site site;
+  const ZOP_HANDLE connection = site.connect(remote::Partner::kExclusive);
+  expect_receipts(connection);
+  EXPECT_EQ(remote::add(connection, 20, 22), (remote::Sum{ZOP_OK, 42}));
+  ZopCloseU(connection);
+}
+
+}  // namespace xml_documents_test
