@@ -76,13 +76,18 @@ Entries<Entry>* array_with(ZOP_PARAM_SPACE* space, Entries<Entry> Space::*which,
   return array.has(index) ? &array : nullptr;
 }
 
+// The length of an XML document is not that of its variable.
+u32 variable_size(const ZOP_PARAMETER& entry) {
+  return entry.type == ZOPTYPE_XMLDATA ? sizeof(char*) : entry.leng;
+}
+
 // With a place of the space's own, which holds the content if there is one.
 ZOP_RC store_with_value(Entries<ZOP_PARAMETER>& array, u32 index, ZOP_PARAMETER entry,
                         const void* content) {
   Owned owned;
-  if (!owned.make_value(entry.leng)) return ZOP_MEMORY_INSUFFICIENT;
+  if (!owned.make_value(variable_size(entry))) return ZOP_MEMORY_INSUFFICIENT;
   entry.addr = owned.value.get();
-  if (content != nullptr) std::memcpy(entry.addr, content, entry.leng);
+  if (content != nullptr) std::memcpy(entry.addr, content, variable_size(entry));
   return array.store(index, entry, std::move(owned));
 }
 
@@ -143,7 +148,7 @@ ZOP_RC ZopGetImportParamU(ZOP_PARAM_SPACE* space, uint32_t index, void* target) 
   if (array == nullptr || target == nullptr) return ZOP_FAILURE;
   ZOP_PARAMETER& entry = array->data()[index];
   if (entry.addr == nullptr) return ZOP_FAILURE;
-  std::memmove(target, entry.addr, entry.leng);
+  std::memmove(target, entry.addr, variable_size(entry));
   entry.addr = nullptr;
   array->free_value(index);
   return ZOP_OK;

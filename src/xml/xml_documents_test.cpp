@@ -370,6 +370,21 @@ TEST_F(XmlInMemory, DocumentsGoBothWays) {
   EXPECT_EQ(answer.text(), "<RECEIPT><ORDER>1</ORDER></RECEIPT>");
 }
 
+TEST_F(XmlInMemory, AParameterSpaceCopiesOnlyThePointer) {
+  connect();
+  const std::string text = document_of(1000, "ORDER");
+  const char* const order = text.data();
+  Place receipt(u"");
+  char* fetched[2] = {nullptr, nullptr};
+  ZOP_PARAM_SPACE* const space = ZopAllocParamSpaceU(1, 1, 0);
+  ZopAddExportParamU(space, 0, u"ORDER", 5, ZOPTYPE_XMLDATA, 1000, &order);
+  ZopAddImportParamU(space, 0, u"RECEIPT", 7, ZOPTYPE_XMLDATA, 0, &receipt.block);
+  EXPECT_EQ(call(u"Z_ORDER", space->export_params, space->import_params), ZOP_OK);
+  EXPECT_EQ(ZopGetImportParamU(space, 0, fetched), ZOP_OK);
+  EXPECT_TRUE(fetched[0] == "<RECEIPT>" + text + "</RECEIPT>" && fetched[1] == nullptr);
+  ZopFreeParamSpaceU(space);
+}
+
 TEST_F(XmlInMemory, AProgramThatIsAskedForEachNameIsAskedTwice) {
   std::vector<std::u16string> asked;
   Place place(u"");
