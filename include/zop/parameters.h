@@ -59,6 +59,28 @@ ZOP_API ZOP_RC ZopResizeXStringU(ZOP_XSTRING* value, int32_t size_bytes);
  * Answers     ZOP_OK, or ZOP_FAILURE when memory is short. */
 ZOP_API ZOP_RC ZopResizeBlobU(ZOP_BLOB* value, uint32_t size_bytes);
 
+/* ---- XML documents ---------------------------------------------------------------------------
+ * The address of a ZOPTYPE_XMLDATA is that of a char*, and its length counts the bytes behind that
+ * pointer, so ZOP_PARAM does not fit. The bytes are UTF-8 and travel unchanged; without any,
+ * nothing is sent. The entry's name does not travel: a document goes to the entry that is named as
+ * its root element, else to the one with the empty name, else it is dropped. A root with attributes
+ * or blanks in its start tag finds only the empty name.
+ *
+ *     char *order = NULL;
+ *     ZOP_PARAMETER received[] = {{u"ORDER", 5, ZOPTYPE_XMLDATA, 0, &order}, ZOP_PARAM_END};
+ *
+ * A receive may write the entry's length, so the array must not be const. Eight zeros follow each
+ * document. Where the length is
+ *   0            the document comes in a new block, and the length becomes that block's size. The
+ *                caller frees it with ZopFreeStringU, also after a receive that has failed later,
+ *                and sets the length back to 0 before the entry is used again.
+ *   more         it is copied into the caller's block, which must have room for the zeros too.
+ *   more, and the name is empty
+ *                it is appended to the string in the caller's block, which grows as needed and must
+ *                therefore come from ZopAllocStringU or an earlier receive.
+ * A block that is too small, an entry of another type and a document without a readable root fail
+ * the receive and close the connection. */
+
 /* ---- Parameter spaces ------------------------------------------------------------------------
  * Arrays for programs that learn their parameters while they run. Here the words are the program's
  * own: it sends its exports and receives its imports. Indexes count from 0, and an array ends at

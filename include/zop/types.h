@@ -79,7 +79,7 @@ enum {
   ZOPTYPE_CORBA_OBJECT = 25, /* void*: an object of a second driver */
   ZOPTYPE_PADDING = 26,
   ZOPTYPE_UNICODE = 27,
-  ZOPTYPE_XMLDATA = 28, /* char*: an XML document; not there yet */
+  ZOPTYPE_XMLDATA = 28, /* char*: an XML document (parameters.h) */
   ZOPTYPE_STRING = 29,  /* char*: UTF-8 with a terminator */
   ZOPTYPE_XSTRING = 30  /* ZOP_XSTRING */
 };
