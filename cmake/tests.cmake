@@ -40,6 +40,9 @@ foreach(folder ${test_folders})
 endforeach()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIES
                             COMPILE_DEFINITIONS ZOP_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+set_source_files_properties(${CMAKE_SOURCE_DIR}/src/services/metadata/structure_header_test.cpp
+                            PROPERTIES COMPILE_DEFINITIONS
+                            "C_COMPILER=\"${CMAKE_C_COMPILER}\";HEADERS=\"${CMAKE_SOURCE_DIR}/include\"")
 target_link_libraries(compression_tests PRIVATE z)  # a second opinion on the format
 add_dependencies(tests_tests zop)  # they look at its exports
 target_link_libraries(codepages_tests PRIVATE icuuc)  # as a second opinion on every page

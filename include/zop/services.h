@@ -55,6 +55,14 @@ static_assert(sizeof(ZOP_STATISTIC) == 688, "records must not be packed");
  * Answers     ZOP_OK, ZOP_INVALID_HANDLE or ZOP_INVALID_PARAMETER. */
 ZOP_API ZOP_RC ZopStatisticU(ZOP_HANDLE connection, ZOP_STATISTIC* statistic);
 
+/* Starts the statistics library, stalib.dll, for this program. That library is no part of this one.
+ * Where the system's loader finds it, it gets records of every message on a connection that has a
+ * client id (client.h), unless $ZOP_NO_STA is set.
+ * Takes       a name, two switches and a folder for traces or NULL, which are handed on.
+ * Answers     ZOP_OK, ZOP_FAILURE when it is missing or refuses, or ZOP_INVALID_PARAMETER. */
+ZOP_API ZOP_RC ZopStaInitU(const VEM_UC* application, uint32_t statistics_on, uint32_t user_flag,
+                           uint32_t unused, const VEM_UC* trace_path);
+
 /* Answers the current call as the library's own ZOP_SYSTEM_INFO does, for a program that serves
  * that function itself.
  * Answers and connection: as ZopSendDataU. */

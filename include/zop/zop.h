@@ -9,6 +9,7 @@
  *     errors.h         why a call has failed
  *     parameters.h     the values of a call; types.h has their types and all return codes
  *     tables.h         tables; structures.h describes their lines; decimals.h packs numbers
+ *     metadata.h       ask a system for a function's interface or a structure, or for a C header
  *     security.h       what a server allows; logon.h has time limit, password and ticket
  *     attributes.h     who is at a connection's ends, its code pages, your own data on it
  *     settings.h       traces and other switches of the process
@@ -48,6 +49,7 @@
 #include "zop/errors.h"
 #include "zop/front_end.h"
 #include "zop/logon.h"
+#include "zop/metadata.h"
 #include "zop/open_options.h"
 #include "zop/parameters.h"
 #include "zop/remote_objects.h"

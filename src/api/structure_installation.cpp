@@ -1,6 +1,5 @@
 #include "api/structure_installation.h"
 
-#include <span>
 #include <type_traits>
 
 #include "api/library_start_stop.h"
@@ -127,18 +126,6 @@ constexpr ZOP_UNICODE_TYPE_ELEMENT kFieldListFields[] = {
 };
 // clang-format on
 
-// Needs no lock: threads that meet here install equal structures, and so get the same handle.
-ZOP_RC install_once(SharedValue<ZOP_TYPEHANDLE>& place, const VEM_UC* name,
-                    std::span<const ZOP_UNICODE_TYPE_ELEMENT> fields) {
-  ZopInitU();
-  if (place != 0) return ZOP_OK;
-  ZOP_TYPEHANDLE type = 0;
-  const ZOP_RC rc = ZopInstallUnicodeStructureU(name, fields.data(),
-                                                static_cast<u32>(fields.size()), 0, nullptr, &type);
-  if (rc == ZOP_OK) place = type;
-  return rc;
-}
-
 }  // namespace
 
 ZOP_RC zop_check_type_elements(const VEM_UC* name, const ZOP_TYPE_ELEMENT* elements, u32 count) {
@@ -149,12 +136,24 @@ ZOP_RC zop_check_type_elements(const VEM_UC* name, const ZOP_TYPE_ELEMENT2* elem
   return check_fields(name, elements, count);
 }
 
+// Needs no lock: threads that meet here install equal structures, and so get the same handle.
+ZOP_RC zop_install_once(SharedValue<ZOP_TYPEHANDLE>& place, const VEM_UC* name,
+                        std::span<const ZOP_UNICODE_TYPE_ELEMENT> fields) {
+  ZopInitU();
+  if (place != 0) return ZOP_OK;
+  ZOP_TYPEHANDLE type = 0;
+  const ZOP_RC rc = ZopInstallUnicodeStructureU(name, fields.data(),
+                                                static_cast<u32>(fields.size()), 0, nullptr, &type);
+  if (rc == ZOP_OK) place = type;
+  return rc;
+}
+
 ZOP_RC zop_install_system_structures() {
-  return install_once(zop_system_types.unit_data, u"AZOPSDATA", kUnitDataFields);
+  return zop_install_once(zop_system_types.unit_data, u"AZOPSDATA", kUnitDataFields);
 }
 
 ZOP_RC zop_install_fields_structure() {
-  return install_once(zop_system_types.fields, u"ZOP_FIELDS", kFieldListFields);
+  return zop_install_once(zop_system_types.fields, u"ZOP_FIELDS", kFieldListFields);
 }
 
 ZOP_RC ZopInstallStructureU(const VEM_UC* name, const ZOP_TYPE_ELEMENT* fields, uint32_t count,

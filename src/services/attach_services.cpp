@@ -9,6 +9,7 @@
 #include "services/remote_objects/object_references.h"
 #include "services/remote_objects/remote_instances.h"
 #include "services/remote_objects/served_methods.h"
+#include "services/statistics_records.h"
 #include "zop/logon.h"
 
 namespace {
@@ -34,6 +35,9 @@ void attach_logon() {
 }  // namespace
 
 void zop_attach_services() {
+  zop_hooks.call_started = [](ZOP_HANDLE handle) { zop_sta_set_start_time(handle); };
+  zop_hooks.message_written = zop_sta_write_call_record;
+
   attach_remote_objects();
   attach_logon();
 }
