@@ -51,6 +51,15 @@ target_link_libraries(codepages_tests PRIVATE icuuc)  # as a second opinion on e
 add_library(stand_in_fast_driver MODULE stand_in/fast_driver.c)
 add_dependencies(api_tests stand_in_fast_driver)
 
+# A GSS-API library that does what a test tells it, in its three forms.
+foreach(name test_mechanism test_mechanism_v1 test_mechanism_adapter)
+  add_library(${name} MODULE stand_in/test_mechanism.cpp)
+  target_include_directories(${name} PRIVATE . src)
+  add_dependencies(stand_ins ${name})
+endforeach()
+target_compile_definitions(test_mechanism_v1 PRIVATE AS_VERSION_1)
+target_compile_definitions(test_mechanism_adapter PRIVATE AS_ADAPTER)
+
 add_test(NAME "rooms: includes point one way"
          COMMAND ${CMAKE_COMMAND} -DROOMS=${CMAKE_SOURCE_DIR}/src
                  -P ${CMAKE_SOURCE_DIR}/cmake/room_order.cmake)
@@ -75,6 +84,6 @@ foreach(source ${fuzz_sources})
   else()
     target_sources(${name} PRIVATE tests/fuzz_driver.cpp)
   endif()
-  target_link_libraries(${name} PRIVATE zop_rooms)
+  target_link_libraries(${name} PRIVATE zop_rooms stand_ins)
   add_test(NAME "fuzz: ${name}" COMMAND ${name} ${CMAKE_SOURCE_DIR}/tests/corpus/${name} 3)
 endforeach()
