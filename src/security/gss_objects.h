@@ -11,8 +11,8 @@
 
 #include "security/gss_interface.h"
 
-// Counts the layer's starts and stops. An object from before the last one belongs to a library
-// that has been unloaded: its owner forgets it.
+// Changes whenever the layer stops. An object with an earlier number belongs to a library that has
+// been unloaded: its owner forgets it.
 extern u32 qap_start_number;
 
 // Release the object, when there is one, and leave none. A failure is only traced, with the line.

@@ -68,4 +68,7 @@ inline i32 capture_error(QAP_HDL* session, i32 code, const char* function, const
 // Traces an allocation that failed, and answers QAPERR_NO_RESOURCE.
 i32 no_memory(std::size_t size, std::source_location where = std::source_location::current());
 
-bool thread_error_is(i32 code);  // and comes from this layer
+// The thread's error record, with this layer as its component. No text may be null.
+void set_thread_error(i32 code, const char* text, const char* detail, const char* system_call,
+                      const char* module, u32 line, bool log = false);
+bool thread_error_is(i32 code);

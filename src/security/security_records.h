@@ -179,8 +179,8 @@ struct QAP_HDL {
   u32 adapter_id = 0;
   u8 adapter_flag = 0;  // QapAdapterInfo::session_flag
 
-  GssStatus last_status;  // of this call's first error
-  u8 error_nesting = 0;   // errors captured in this call
+  GssStatus last_status;        // of this call's first error
+  bool error_captured = false;  // in this call
   std::unique_ptr<QapErrRec> error;
 
   QapQopLimits qop;

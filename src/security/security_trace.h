@@ -7,6 +7,7 @@
 #pragma once
 
 #include <span>
+#include <string_view>
 
 #include "trace/trace.h"
 
@@ -89,4 +90,12 @@ struct QapArgument {
   }
   QapArgument in() const { return {kind, kIn, name, value, length}; }
   QapArgument out() const { return {kind, kOut, name, value, length}; }
+
+  std::string_view as_text() const {
+    const auto* const characters = static_cast<const char*>(value);
+    return length != 0 ? std::string_view(characters, length) : std::string_view(characters);
+  }
+  const char* number_format() const {
+    return value != nullptr ? static_cast<const char*>(value) : "%lu";
+  }
 };

@@ -1,0 +1,140 @@
+#include "security/security_settings.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+
+#include "base/profile_parameters.h"
+#include "platform/process.h"
+#include "security/fixed_texts.h"
+#include "security/security_trace.h"
+#include "text/system_names.h"
+
+namespace {
+
+constexpr char kStart[] = "QapInit";
+constexpr std::size_t kLongestIniValue = 254;
+constexpr i32 kLowestWatermark = 600;
+constexpr i32 kHighestWatermark = 21600;
+
+constinit LibraryName library_name = {};
+
+i32 leading_number(const char* text) {
+  return static_cast<i32>(std::clamp<i64>(std::strtoll(text, nullptr, 10),
+                                          std::numeric_limits<i32>::min(),
+                                          std::numeric_limits<i32>::max()));
+}
+
+i32 number_from_environment(const char* name, i32 when_not_set) {
+  const char* const text = or_empty(platform::environment(name));
+  return *text != 0 ? leading_number(text) : when_not_set;
+}
+
+const char* level_name(i32 level) {
+  constexpr const char* kNames[] = {"None", "Authentication Level", "Integrity Level",
+                                    "Privacy Level"};
+  return kNames[level];
+}
+
+void read_lifetimes() {
+  qap.refresh_watermark = std::clamp(number_from_environment("QAP_REF_WATERMARK", 0),
+                                     kLowestWatermark, kHighestWatermark);
+  QAP_TRACE(2, "%s(): security context refresh watermark at %s\n", kStart,
+            QapLifetimeText(qap.refresh_watermark));
+
+  const i32 wanted = number_from_environment("QAP_CTX_LIFETIME", -1);
+  qap.context_lifetime = wanted < 0    ? GSS_C_INDEFINITE
+                         : wanted == 0 ? 0
+                                       : std::max<u32>(wanted, qap.refresh_watermark + 10);
+  QAP_TRACE(2, "%s(): will ask for security context lifetime %s\n", kStart,
+            wanted < 0    ? "indefinite"
+            : wanted == 0 ? "mechanism default"
+                          : QapLifetimeText(qap.context_lifetime));
+}
+
+void choose_library(const char* name, LibrarySource source) {
+  copy_cut(library_name.text, name);
+  library_name.source = source;
+}
+
+}  // namespace
+
+QapParameters::QapParameters(const char* ini_file) {
+  if (ini_file != nullptr) file_.emplace(text_from_system(ini_file).c_str());
+}
+
+QapParameter QapParameters::QapIProfileParam(const char* key, const char* default_text) const {
+  const std::u16string key16 = text_from_system(key);
+  std::optional<std::u16string> given;
+  if (file_) {
+    // Callers rely on: "void" is as good as a missing key.
+    const auto value = file_->value(u"qap", key16.c_str());
+    if (value && *value != u"void") given = value->substr(0, kLongestIniValue);
+  } else if (const VEM_UC* const value = ParamGet((u"qap/" + key16).c_str()); value && *value) {
+    given = value;
+  }
+  QapParameter parameter = {.text = given ? system_name(given->c_str()) : default_text,
+                            .found = given.has_value()};
+  parameter.value = leading_number(parameter.text.c_str());
+  QAP_TRACE(4, "  <<- QapIProfileParam(): (%s) %s/%s = \"%s\" value=%d\n",
+            given ? "custom" : "default", "qap", key, parameter.text.c_str(), parameter.value);
+  return parameter;
+}
+
+void read_security_environment() {
+  read_lifetimes();
+  qap.qop = {.min = QAP_QOP_INTEGRITY, .max = QAP_QOP_PRIVACY, .use = QAP_QOP_PRIVACY};
+  const i32 level = number_from_environment("QAP_QOP", 0);
+  if (level < QAP_QOP_OPEN || level > QAP_QOP_PRIVACY) return;
+  QAP_TRACE(1, "%s(): from environment QAP_QOP=%d (%s)\n", kStart, level, level_name(level));
+  qap.qop.use = level;
+  qap.qop.min = std::min(level, qap.qop.min);
+}
+
+void read_protection_limits(const QapParameters& parameters, bool trace_defaults) {
+  const auto read = [&](const char* key, i32 usual, i32 lowest, i32 highest) {
+    const QapParameter given = parameters.QapIProfileParam(key, std::to_string(usual).c_str());
+    const i32 level = std::clamp(given.value, lowest, highest);
+    if (given.found || trace_defaults) {
+      QAP_TRACE(1, "%s(): %s %s/%s=%s, using %d (%s)\n", kStart,
+                given.found ? "  found" : "missing", "qap", key,
+                given.found ? given.text.c_str() : " ", level, level_name(level));
+    }
+    return level;
+  };
+  QapQopLimits& qop = qap.qop;
+  qop.max = read("data_protection/max", qop.max, QAP_QOP_OPEN, QAP_QOP_PRIVACY);
+  qop.min = read("data_protection/min", qop.min, QAP_QOP_OPEN, qop.max);
+  qop.use = read("data_protection/use", std::max(qop.use, qop.min), qop.min, qop.max);
+}
+
+const LibraryName& QapIGssapiLibName(const QapParameters& parameters) {
+  if (library_name.source != LibrarySource::kNone) return library_name;
+  if (const QapParameter given = parameters.QapIProfileParam("gssapi_lib", "");
+      !given.text.empty()) {
+    choose_library(given.text.c_str(), LibrarySource::kParameter);
+  } else if (const char* const variable = platform::environment("QAP_LIB")) {
+    choose_library(variable, LibrarySource::kEnvironment);
+  } else {
+    choose_library("qapgss64.dll", LibrarySource::kBuiltIn);
+  }
+  return library_name;
+}
+
+i32 QapISetGssapiLibName(const char* name) {
+  name = or_empty(name);
+  if (std::strlen(name) >= sizeof library_name.text) return QAPERR_NO_RESOURCE;
+  if (name == library_name.text) {  // as QapGetParam has handed it out
+    library_name.source = LibrarySource::kCaller;
+  } else {
+    choose_library(name, *name != 0 ? LibrarySource::kCaller : LibrarySource::kNone);
+  }
+  return QAP_OK;
+}
+
+const char* source_name(LibrarySource source) {
+  constexpr const char* kNames[] = {
+      "pure inspiration?!?", "builtin default", "environment variable QAP_LIB",
+      "profile parameter \"qap/gssapi_lib\"", "user/application supplied"};
+  return kNames[static_cast<int>(source)];
+}

@@ -1,0 +1,47 @@
+// security_settings.h
+// What the layer's start reads from the environment and from parameters. Under the layer's lock;
+// all that reads may throw std::bad_alloc.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/ini_files.h"
+#include "security/security_records.h"
+
+struct QapParameter {
+  std::string text;
+  i32 value;   // the number that the text begins with, or 0
+  bool found;  // else it is the default
+};
+
+// The parameters of the section "qap": those of an ini file, or without one those of the profile.
+class QapParameters {
+ public:
+  explicit QapParameters(const char* ini_file);
+  QapParameter QapIProfileParam(const char* key, const char* default_text) const;
+
+ private:
+  std::optional<IniFile> file_;
+};
+
+// Into the state of the process: the refresh watermark, the lifetime of contexts, and the QOP
+// limits as they are when no parameter changes them.
+void read_security_environment();
+// Changes these limits. Missing parameters are traced only when asked for.
+void read_protection_limits(const QapParameters& parameters, bool trace_defaults);
+
+// ---- The name of the GSS-API library -----------------------------------------------------------
+// Later ones win.
+enum class LibrarySource { kNone, kBuiltIn, kEnvironment, kParameter, kCaller };
+
+struct LibraryName {
+  char text[1024];
+  LibrarySource source;
+};
+
+// Chosen at the first call, and kept for the process.
+const LibraryName& QapIGssapiLibName(const QapParameters& parameters);
+// Null or empty: it is to be chosen anew. QAPERR_NO_RESOURCE for one that is too long.
+i32 QapISetGssapiLibName(const char* name);
+const char* source_name(LibrarySource source);
