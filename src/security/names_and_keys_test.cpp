@@ -1,0 +1,215 @@
+// Names and keys, in 8 and in 16 bits.
+#include "security/names_and_keys.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "security/sessions.h"
+#include "security/test_mechanisms.h"
+#include "security/text16_calls.h"
+#include "stand_in/kerberos_realm.h"
+
+namespace names_and_keys_test {
+
+using namespace std::literals;
+
+// What the layer makes of a name, by way of its key; or the name of the error.
+std::string canonical(const std::string& name) {
+  const u8* key;
+  u32 length;
+  const char* text;
+  i32 code = QapNameToAclKey(name.c_str(), &key, &length);
+  if (code == QAP_OK) code = QapAclKeyToName(key, length, &text);
+  return code == QAP_OK ? text : QapErrName(code);
+}
+
+class Names : public testing::Test {
+ protected:
+  Names() {
+    EXPECT_EQ(start_security(QAP_PROGRAM_PLAIN), QAP_OK);
+    EXPECT_EQ(QapSessionInit(&session), QAP_OK);
+  }
+  ~Names() override {
+    QapSessionDone(&session);
+    QapDone();
+    EXPECT_EQ(mechanism->live_objects, 0);
+  }
+
+  std::string own_name() {
+    const char* name;
+    const i32 code = QapGetMyName(session, &name);
+    return code == QAP_OK ? name : QapErrName(code);
+  }
+
+  const LoadedMechanism mechanism;
+  QAP_HDL* session = nullptr;
+};
+
+TEST_F(Names, AreParsed) {
+  const std::string longest = "p:" + std::string(253, 'a');
+  const std::pair<std::string, std::string> cases[] = {
+      {"p:alice", "p:alice"},
+      {" ' p:alice\n'\t", "p:alice"},
+      {"\"u:alice\"", "p:alice"},
+      {"p:'alice'", "p:'alice'"},
+      {"p/krb5:alice", "p:alice"},
+      {"p/:a:b", "p:a:b"},
+      {longest, longest},
+      {longest + "a", "QAPERR_NAME_TOO_LONG"},
+      {"p/secude:alice", "QAPERR_UNKNOWN_MECH"},
+      {"p/krb:alice", "QAPERR_UNKNOWN_MECH"},
+      {"\x04\x01"
+       "alice",
+       "QAPERR_UNKNOWN_MECH"},
+      {"p/krb5:", "QAPERR_INVALID_NAME"},
+      {"p/krb5", "QAPERR_BAD_MECH_PREFIX"},
+      {"p/", "QAPERR_BAD_NT_PREFIX"},
+      {"p", "QAPERR_BAD_NT_PREFIX"},
+      {"''", "QAPERR_BAD_NT_PREFIX"},
+      {"   ", "QAPERR_BAD_NT_PREFIX"},
+      {"alice", "QAPERR_BAD_NT_PREFIX"},
+      {"'p:alice\"", "QAPERR_BAD_NT_PREFIX"},
+      {"q:x", "QAPERR_INVALID_NAMETYPE"},
+      {"n:x", "QAPERR_INVALID_NAMETYPE"},
+      {"c:x", "QAPERR_INVALID_NAMETYPE"},
+      {"x:x", "QAPERR_INVALID_NAMETYPE"},
+      {"p:", "QAPERR_GSSAPI"},
+  };
+  for (const auto& [name, expected] : cases) EXPECT_EQ(canonical(name), expected) << name;
+}
+
+TEST_F(Names, KeysAreChecked) {
+  const std::pair<std::string, i32> cases[] = {
+      {"\0\2\4\1bob"s, QAP_OK},
+      {""s, QAPERR_FUNC_ARGS},
+      {"\0"s, QAPERR_INVALID_NAME},
+      {"\0\2"s, QAPERR_GSSAPI},
+      {"\2\0\4\1bob"s, QAPERR_UNKNOWN_MECH},
+      {"\0\2\4\1"s + std::string(254, 'a'), QAPERR_NAME_TOO_LONG},
+      {"\0\2\4\1"s + std::string(1020, 'a'), QAPERR_NAME_TOO_LONG},
+  };
+  for (const auto& [key, code] : cases) {
+    char name[8] = "old";
+    EXPECT_EQ(QapAclKeyToName_r(reinterpret_cast<const u8*>(key.data()), key.size(), name, 8),
+              code);
+    EXPECT_STREQ(name, code == QAP_OK ? "p:bob" : "");
+  }
+}
+
+TEST_F(Names, CopiesNeedRoom) {
+  char name[8];
+  EXPECT_EQ(QapGetMyName_r(session, name, 7), QAPERR_BUFFER_TOO_SMALL);
+  EXPECT_EQ(QapGetMyName_r(session, name, 0), QAPERR_FUNC_ARGS);
+  EXPECT_EQ(QapGetMyName_r(session, name, 8), QAP_OK);
+  EXPECT_STREQ(name, "p:alice");
+
+  std::vector<u8> key(7, 0xFF);
+  u32 length;
+  EXPECT_EQ(QapNameToAclKey_r("p:x", key.data(), 4, &length), QAPERR_BUFFER_TOO_SMALL);
+  EXPECT_EQ(QapNameToAclKey_r(nullptr, key.data(), 7, &length), QAPERR_FUNC_ARGS);
+  EXPECT_EQ(QapNameToAclKey_r("p:x", key.data(), 5, &length), QAP_OK);
+  EXPECT_EQ(QapNameToAclKey_r("p:x", key.data(), 6, &length), QAP_OK);
+  EXPECT_EQ(length, 5u);
+  EXPECT_EQ(key, (std::vector<u8>{0, 2, 4, 1, 'x', 0, 0xFF}));
+}
+
+TEST_F(Names, TheOwnOneIsSetClearedAndInherited) {
+  ASSERT_EQ(QapSetMyName(session, "u:bob"), QAP_OK);
+  EXPECT_EQ(own_name(), "p:bob");
+  u8 key[16];
+  u32 length;
+  ASSERT_EQ(QapGetMyAclKey_r(session, key, sizeof key, &length), QAP_OK);
+  ASSERT_EQ(QapSetMyAclKey(session, key, 0), QAP_OK);
+  EXPECT_EQ(own_name(), "p:alice");  // of the default credentials
+
+  QapSessionDone(&session);
+  ASSERT_EQ(QapSetMyAclKey(nullptr, key, length), QAP_OK);
+  ASSERT_EQ(QapSessionInit(&session), QAP_OK);
+  ASSERT_EQ(QapSessionAcceptor(session, 0), QAP_OK);
+  EXPECT_EQ(QapSetMyName(session, "p:late"), QAPERR_NOT_AVAIL);
+  EXPECT_EQ(own_name(), "p:bob");
+}
+
+TEST_F(Names, AFailureOfTheLibraryLeavesTheOldOne) {
+  ASSERT_EQ(QapSetMyName(session, "p:bob"), QAP_OK);
+  for (const char* const call :
+       {"import_name", "canonicalize_name", "export_name", "display_name"}) {
+    mechanism->failing_call = call;
+    EXPECT_EQ(QapSetMyName(session, "p:carol"), QAPERR_GSSAPI);
+    EXPECT_EQ(session->error->gss_call, "gss_"s + call);
+  }
+  for (const gss_OID type : {gss_OID{}, &GSS_C_NT_EXPORT_NAME}) {
+    mechanism->displayed_name_type = type;
+    EXPECT_EQ(QapSetMyName(session, "p:carol"), QAPERR_STRANGE_GSSAPI);
+  }
+  EXPECT_EQ(own_name(), "p:bob");
+}
+
+TEST_F(Names, ThePartnerIsToldOnceItIsKnown) {
+  const char* name;
+  const u8* key;
+  u32 length;
+  EXPECT_EQ(QapGetPeerName(nullptr, &name), QAPERR_BAD_QAP_HDL);
+  EXPECT_EQ(QapGetPeerName(session, nullptr), QAPERR_FUNC_ARGS);
+  EXPECT_EQ(QapGetPeerName(session, &name), QAPERR_TRY_LATER);
+  ASSERT_EQ(QapSessionAcceptor(session, 0), QAP_OK);
+  EXPECT_EQ(QapGetPeerAclKey(session, &key, &length), QAPERR_TRY_LATER);
+  session->state = QAP_STATE_ERROR;
+  EXPECT_EQ(QapGetPeerName(session, &name), QAPERR_NOT_AVAIL);
+
+  QapSessionDone(&session);
+  QapSessionInit(&session);
+  ASSERT_EQ(QapSessionInitiatorU(session, 1, 0, u"u:server"), QAP_OK);
+  const VEM_UC* name16;
+  ASSERT_EQ(QapGetPeerNameU(session, &name16), QAP_OK);
+  EXPECT_EQ(name16, u"p:server"sv);
+  ASSERT_EQ(QapGetPeerAclKey(session, &key, &length), QAP_OK);
+  EXPECT_EQ(std::string(key, key + length), "\0\2\4\1server"s);
+}
+
+TEST_F(Names, In16Bits) {
+  ASSERT_EQ(QapSetMyNameU(session, u"p:j\u00F6rg"), QAP_OK);
+  EXPECT_EQ(own_name(), "p:j#rg");
+  const VEM_UC *own, *converted;
+  const u8* key;
+  u32 length, lifetime;
+  ASSERT_EQ(QapGetMyNameU(session, &own), QAP_OK);
+  ASSERT_EQ(QapNameToAclKeyU(u"p:bob", &key, &length), QAP_OK);
+  ASSERT_EQ(QapAclKeyToNameU(key, length, &converted), QAP_OK);
+  EXPECT_EQ(own, u"p:j#rg"sv);
+  EXPECT_EQ(converted, u"p:bob"sv);
+
+  VEM_UC buffer[7];
+  EXPECT_EQ(QapAclKeyToNameU_r(key, length, buffer, 5), QAPERR_BUFFER_TOO_SMALL);
+  EXPECT_EQ(QapGetMyNameU_r(session, nullptr, 7), QAPERR_FUNC_ARGS);
+  EXPECT_EQ(QapGetIdentityU(session, buffer, 6, QAP_INITIATE, 0, &lifetime), QAPERR_NAME_TOO_LONG);
+  EXPECT_EQ(QapGetIdentityU(session, buffer, 7, QAP_INITIATE, 0, &lifetime), QAP_OK);
+  EXPECT_EQ(buffer, u"p:j#rg"sv);
+  EXPECT_EQ(QapGetAdapterNameU(nullptr, 0, buffer, 7), QAP_OK);
+  EXPECT_EQ(buffer, u"Intern"sv);
+
+  const void* library;
+  ASSERT_EQ(QapGetParamU(QAP_PARAM_LIBRARY, &library, &length), QAP_OK);
+  EXPECT_EQ(static_cast<const VEM_UC*>(library), u"libtest_mechanism.so"sv);
+}
+
+TEST(KerberosNames, AreMadeCanonical) {
+  const stand_in::KerberosRealm realm;
+  QapSetParamU(QAP_PARAM_LIBRARY, u"libgssapi_krb5.so.2", 0);
+  ASSERT_EQ(start_security(QAP_PROGRAM_PLAIN), QAP_OK);
+  const std::pair<std::string, std::string> cases[] = {
+      {"p:alice", "p:alice@ZOP.TEST"},
+      {"u:alice", "p:alice@ZOP.TEST"},
+      {"p/krb5:alice@ELSEWHERE", "p:alice@ELSEWHERE"},
+      {"s:host@localhost", "p:host/localhost@ZOP.TEST"},
+      {"p:a@b@c", "QAPERR_GSSAPI"},
+  };
+  for (const auto& [name, expected] : cases) EXPECT_EQ(canonical(name), expected) << name;
+  const char* own;
+  ASSERT_EQ(QapGetMyName(nullptr, &own), QAP_OK);
+  EXPECT_STREQ(own, "p:alice@ZOP.TEST");
+  QapDone();
+}
+
+}  // namespace names_and_keys_test
