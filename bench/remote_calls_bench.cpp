@@ -10,24 +10,22 @@
 #include <nng/protocol/reqrep0/rep.h>
 #include <nng/protocol/reqrep0/req.h>
 #include <poll.h>
-#include <sys/prctl.h>
 #include <unistd.h>
 
 #include <array>
-#include <csignal>
 #include <cstring>
-#include <source_location>
 #include <thread>
 
 #include "compare.h"
 #include "remote_calls.grpc.pb.h"
+#include "servers.h"
 #include "stand_in/gateway.h"
 #include "stand_in/link.h"
 #include "zop/zop.h"
 
 namespace {
 
-using Port = std::uint16_t;
+using bench::Port, bench::Ready, bench::require, bench::start, bench::wide;
 using Line = std::array<std::uint8_t, 100>;
 constexpr std::uint32_t kLines = 10'000;
 
@@ -35,12 +33,6 @@ struct Values {
   std::int32_t a = 2, b = 3, sum = 0;
   VEM_UC text[20] = u"a few values";
 };
-
-void require(bool condition, std::source_location place = std::source_location::current()) {
-  if (condition) return;
-  std::fprintf(stderr, "remote_calls_bench: line %u has failed\n", place.line());
-  std::abort();
-}
 
 const std::vector<Line>& lines() {
   static const std::vector<Line> all = [] {
@@ -53,27 +45,6 @@ const std::vector<Line>& lines() {
 }
 
 std::string address(Port port) { return "127.0.0.1:" + std::to_string(port); }
-
-std::u16string wide(const std::string& text) { return {text.begin(), text.end()}; }
-
-// Runs the server in a child that ends with this process. It calls ready() when it can be called.
-template <class Server>
-Port start(Server server) {
-  Port port = 0;
-  close(stand_in::listen_on_loopback(&port));
-  int ends[2];
-  require(pipe(ends) == 0);
-  if (fork() == 0) {
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
-    server(port, [&] { require(write(ends[1], "", 1) == 1); });
-    _exit(1);
-  }
-  close(ends[1]);
-  char sign;
-  require(read(ends[0], &sign, 1) == 1);
-  return port;
-}
-using Ready = std::function<void()>;
 
 // ---- The relay ----------------------------------------------------------------------------------
 void pass_on(int from, int to) {

@@ -8,6 +8,8 @@ foreach(source ${bench_sources})
   add_dependencies(benchmarks ${name})
 endforeach()
 
+target_link_libraries(protected_calls_bench PRIVATE stand_ins)
+
 # By name alone, so that all else is configured and built without them.
 target_link_libraries(containers_bench PRIVATE protobuf-lite)
 target_link_libraries(xml_bench PRIVATE expat)
