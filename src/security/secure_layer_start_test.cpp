@@ -12,6 +12,7 @@
 #include "platform/process.h"
 #include "platform/test_folder.h"
 #include "security/names_and_keys.h"
+#include "security/security_errors.h"
 #include "security/test_mechanisms.h"
 #include "stand_in/kerberos_realm.h"
 #include "trace/error_record.h"
@@ -166,9 +167,14 @@ TEST(SecurityStart, OnlyTheFirstStartCounts) {
 
 TEST(SecurityStart, SurvivesWithoutMemory) {
   const LoadedMechanism mechanism;
-  hide_functions({"gss_acquire_cred"});  // the mechanism itself does not survive
-  EXPECT_TRUE(survives_failing_allocations([] { return start_security(); }, QAPERR_INIT,
-                                           {QAPERR_NO_RESOURCE}));
+  const auto start_and_stop = [] {
+    const i32 code = start_security(QAP_PROGRAM_PLAIN);
+    EXPECT_EQ(QapDone(), code == QAP_OK ? QAP_OK : QAPERR_INIT_FIRST);
+    return code;
+  };
+  QapErrSet(QAPERR_DEAD);  // loads the formatter, as the library's own start does
+  EXPECT_TRUE(
+      survives_failing_allocations(start_and_stop, QAP_OK, {QAPERR_NO_RESOURCE, QAPERR_INIT}));
 }
 
 TEST(SecurityStart, AClientWithoutATicketGetsInOnceItHasOne) {
