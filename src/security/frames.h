@@ -72,6 +72,10 @@ i32 UnFrame(QAP_HDL* session, QapBytes input, QapParsedFrame* frame);
 // Whether the bytes begin as a frame does. Needs no start of the layer.
 bool QapDetectFrame(const void* bytes, u32 length);
 
+// How many of the first bytes a trace may show: never what a program has sent.
+std::size_t traceable_length(QapBytes frames);
+void dump_frames(const char* title, QapBytes frames);  // those bytes, from trace level 3 on
+
 // Whether a frame of the type may have such a token and such data.
 bool QapPCheckFrame(u32 type, std::size_t token_length, std::size_t data_length);
 const char* QapPFrameTypeName(u32 type);  // "INIT"

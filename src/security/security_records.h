@@ -195,6 +195,7 @@ struct QAP_HDL {
   u32 frames_sent = 0;
   QapBuf frame_buffer;
   GssBuffer unwrapped;  // the data of the last encrypted frame
+  QapBuf joined;        // the data of several frames that came in one input
 
   GssContext context;
   GssName gss_name;            // while establishing: the target, or the authenticated source
