@@ -29,6 +29,7 @@ struct End {
   Peer* peer = nullptr;  // null before it has come and after it has gone
   Bytes queue;           // for this side
   std::size_t delivered = 0;
+  std::deque<std::size_t> blocks;  // of a protected conversation: the lengths of those in the queue
   std::optional<std::size_t> room;  // of its open request for data
   Code request = kReceive;
   bool turn = false;       // the other side has finished its message
@@ -39,6 +40,7 @@ struct End {
   void drop_queue() {
     queue.clear();
     delivered = 0;
+    blocks.clear();
   }
 };
 
@@ -46,6 +48,7 @@ struct Conversation {
   End client, server;
   char letter;  // 'R' registered program, 'E' started one, else the application server
   std::string program;
+  bool is_protected;
   std::optional<Code> allocation;  // the request that is answered when the server is there
   std::optional<ApplicationServer> application;
 };
@@ -190,7 +193,8 @@ class Gateway::Server {
   }
 
   void take_connect(Peer& peer, ByteView request) {
-    constexpr std::size_t kAtStartedId = 46, kAtVersion = 54, kAtError = 58;
+    constexpr std::size_t kAtStartedId = 46, kAtVersion = 54, kAtOffers = 55, kAtError = 58;
+    constexpr std::uint8_t kProtected = 0x04;
     if (request.size() != kConnectLength) return peer.link.close();
     peer.purpose = static_cast<Purpose>(request[1]);
     if (peer.purpose == kProbe || peer.purpose == kNotice) return;
@@ -202,9 +206,10 @@ class Gateway::Server {
       set_number(accepted, kAtError, 4, code);
       return send(peer, accepted, error_information("connect refused", code));
     }
+    const auto called = take_caller(peer, text_at(request, kAtStartedId, kIdLength));
+    if (called && called->is_protected) accepted[kAtOffers] = kProtected;
     send(peer, accepted);
-    if (peer.purpose == kConversation)
-      join_started(peer, text_at(request, kAtStartedId, kIdLength));
+    if (called) join(peer, called);
   }
 
   void take_request(Peer& peer, Code code, ByteView request) {
@@ -255,7 +260,9 @@ class Gateway::Server {
       });
       if (server != peers_.end()) {
         server->waiting = false;
-        answer(*server, header(kPassConversation, kOk, conversation->server.id));
+        Bytes head = header(kPassConversation, kOk, conversation->server.id);
+        if (conversation->is_protected) head[kAtProtection] = kHandshake;
+        answer(*server, head);
         join(*server, conversation);
         return true;
       }
@@ -265,12 +272,14 @@ class Gateway::Server {
     });
   }
 
-  void join_started(Peer& server, const std::string& id) {
+  // The conversation for which this program was started, if it was.
+  std::shared_ptr<Conversation> take_caller(const Peer& server, const std::string& id) {
     const auto found = std::ranges::find_if(
         callers_, [&](const auto& conversation) { return conversation->server.id == id; });
-    if (found == callers_.end()) return;
-    join(server, *found);
+    if (server.purpose != kConversation || found == callers_.end()) return nullptr;
+    const std::shared_ptr<Conversation> conversation = *found;
     callers_.erase(found);
+    return conversation;
   }
 
   // ---- Opening and ending conversations --------------------------------------------------------
@@ -285,9 +294,10 @@ class Gateway::Server {
     conversation.server = {.id = "S" + number};
     conversation.letter = static_cast<char>(request[kAtPartnerLetter]);
     conversation.program = text_at(record, kRecordProgram, 64);
+    conversation.is_protected = (request[kAtProtection] & kHandshake) != 0;
     if (code == kInitialize) return answer(client, header(code, kOk, conversation.client.id));
 
-    append(conversation.server.queue, without_last(data, kRecordLength));
+    forward(client, without_last(data, kRecordLength));
     if (request[kAtFunctions] & kWithReceive) ask(client, code, number_at(record, kRecordRoom, 4));
     allocate(client.conversation, code);
   }
@@ -297,6 +307,8 @@ class Gateway::Server {
     if (conversation->letter == 'R') {
       callers_.push_back(conversation);
       pass_conversations();
+    } else if (conversation->letter != 'E' && conversation->is_protected) {
+      refuse(*conversation, "application server offers no protection");
     } else if (conversation->letter != 'E') {
       conversation->application.emplace(options_.functions);
       confirm(*conversation);
@@ -394,10 +406,17 @@ class Gateway::Server {
     settle(*conversation);
   }
 
-  static void forward(Peer& sender, ByteView data) {
+  void forward(Peer& sender, ByteView data) const {
     if (sender.own().cancelled || data.empty()) return;
-    append(sender.other().queue, data);
-    sender.other().turn = false;
+    End& receiver = sender.other();
+    receiver.turn = false;
+    if (!sender.conversation->is_protected) return append(receiver.queue, data);
+    std::vector<Bytes> blocks = {Bytes(data.begin(), data.end())};
+    if (misbehaviour().intercept) blocks = misbehaviour().intercept(blocks[0], sender.is_client());
+    for (const Bytes& block : blocks) {
+      append(receiver.queue, block);
+      receiver.blocks.push_back(block.size());
+    }
   }
 
   static void ask(Peer& receiver, Code code, std::size_t room) {
@@ -432,19 +451,31 @@ class Gateway::Server {
     deliver(conversation.client);
   }
 
+  // The most that the next answer brings. Protected blocks are not cut.
+  std::size_t piece_length(const End& end) const {
+    if (end.blocks.empty()) return *end.room;
+    std::size_t length = 0;
+    for (const std::size_t block : end.blocks) {
+      if (length != 0 && (!misbehaviour().joins_blocks || length + block > *end.room)) break;
+      length += block;
+    }
+    return length;
+  }
+
   void deliver(End& end) {
     if (end.peer == nullptr || !end.room) return;
     const std::size_t queued = end.queue.size() - end.delivered;
     // The library drops data that come with the return code of a failure.
     const bool failed = end.over != kOk && end.over != kDeallocated;
     if (tell_of_cancel(end)) return deliver_piece(end, kCancelRequest, false);
-    if (queued > *end.room || (queued > 0 && failed)) return deliver_piece(end, kOk, false);
+    if (queued > piece_length(end) || (queued > 0 && failed)) return deliver_piece(end, kOk, false);
     if (end.over != kOk || (queued > 0 && end.turn)) deliver_piece(end, end.over, true);
   }
 
   void deliver_piece(End& end, std::uint32_t return_code, bool last) {
     enum : std::uint32_t { kNoData = 0, kCompleteData = 2, kIncompleteData = 3 };
-    const std::size_t room = *std::exchange(end.room, std::nullopt);
+    const std::size_t room = piece_length(end);
+    end.room.reset();
     const ByteView piece =
         slice(end.queue, end.delivered, return_code == kCancelRequest ? 0 : room);
     Bytes head = header(end.request, return_code, end.id);
@@ -457,6 +488,8 @@ class Gateway::Server {
     answer(*end.peer, std::move(head), piece);
 
     end.delivered += piece.size();
+    for (std::size_t left = piece.size(); left != 0 && !end.blocks.empty(); end.blocks.pop_front())
+      left -= end.blocks.front();
     if (end.delivered == end.queue.size()) end.drop_queue();
     if (last) end.turn = false;
     // Whoever calls this still holds the conversation.

@@ -1,7 +1,8 @@
 // gateway.h
 // A small gateway for tests, the demo and benchmarks. Clients open conversations through it with
 // programs that have registered, with programs that it starts, and with the application server
-// that it plays itself. It checks no rights, and listens on the loopback address alone.
+// that it plays itself. It carries protected conversations between programs, but cannot take
+// part in one. It checks no rights, and listens on the loopback address alone.
 #pragma once
 
 #include <chrono>
@@ -19,11 +20,14 @@ struct Misbehaviour {
   std::chrono::milliseconds pause{0};  // in the middle of every message; all others wait too
   bool pings = false;                  // of both kinds, in front of every answer
   bool repeats_ids = false;
+  bool joins_blocks = false;  // of protected conversations, as many as the receiver has room for
   std::uint32_t refusal = 0;  // not 0: the error code that every connect is answered with
   // Not 0: the connection that carries this message, counted from 1 in both directions over all
   // connections, is closed instead.
   int cut_at = 0;
   std::function<void(Bytes& message)> tamper;  // with each message before it leaves
+  // With each block of a protected conversation: what its partner is to get in its place.
+  std::function<std::vector<Bytes>(Bytes block, bool from_client)> intercept;
 };
 
 // Its functions are called on the gateway's thread.

@@ -1,5 +1,6 @@
 #include "api/connect_options.h"
 
+#include "api/failure_message.h"
 #include "api/message_servers.h"
 #include "api/service_hooks.h"
 #include "base/release.h"
@@ -215,7 +216,11 @@ i32 zop_openex_fill_connopt(ZopConnectParams* params, ZOP_OPTIONS* options, ZOP_
                             ZOP_CONNOPT_VERSION_3* version3, ZOP_ERROR_INFO_EX* error) {
   options->destination = params->dest;
   set_text(extended->xml, params->xml);
-  // Callers rely on: with a destination, the string's QAP_ values are ignored.
+  // Only its first letter is known, and ON begins as OFF does.
+  if (is_on(params->qap_mode) && params->qap_mode != u'1') {
+    return zop_refuse_open(error, u"QAP_MODE value invalid. Valid are only 1 and 0");
+  }
+  // A destination brings its own protection, which zop_check_protection compares with the string's.
   if (is_given(params->dest)) return fill_destination(*params, *options, *cpic, error);
 
   set_text(params->dest, kUnknownDestination);
@@ -223,6 +228,25 @@ i32 zop_openex_fill_connopt(ZopConnectParams* params, ZOP_OPTIONS* options, ZOP_
   if (params->type == u'E' && fill_program(*params, *options, *external, error) != 0) return 1;
   if (params->type == u'3' && fill_system(*params, *options, *version3, error) != 0) return 1;
   return fill_protection(*params, *extended, error);
+}
+
+bool zop_check_protection(const ZopConnectParams& params, const ZopOpenOptions& options) {
+  if (params.qap_mode != u'1') return true;
+  if (options.qap_mode != 1) {
+    return fail_with(u"QAP_MODE=1 not available: this destination is not a protected one");
+  }
+  const auto differs = [](const VEM_UC* wanted, const VEM_UC* taken) {
+    return is_given(wanted) && TextView(wanted) != taken;
+  };
+  const i32 quality = options.qap_qop != 0 ? static_cast<i32>(options.qap_qop) : kUsualQualityOfProtection;
+  const bool is_other_quality = is_on(params.qap_qop) && digit_value(params.qap_qop) != quality;
+  const VEM_UC* const keyword =
+      differs(params.qap_partnername, options.qap_partnername) ? u"QAP_PARTNERNAME"
+      : differs(params.qap_myname, options.qap_myname)         ? u"QAP_MYNAME"
+      : is_other_quality                                       ? u"QAP_QOP"
+                                                               : nullptr;
+  return keyword == nullptr ||
+         fail_with(u"%s in connect_param differs from that of the destination", keyword);
 }
 
 bool zop_set_partner_release(ZOP_HANDLE handle, const ZopTrustedLogon* trusted,

@@ -5,8 +5,9 @@
 
 #include "gateway/cpic_setup.h"
 #include "gateway/message_trace.h"
-#include "gateway/protected_conversation.h"
+#include "gateway/protected_data.h"
 #include "gateway/register_program.h"
+#include "security/frames.h"
 #include "text/ascii_and_ebcdic.h"
 
 namespace cpic {
@@ -18,11 +19,15 @@ void trace_opening_banner(const VEM_UC* call) {
         name.length, name.length, name.text);
 }
 
-void trace_data(const CpicConv* conv, u8 direction, const void* data, std::size_t length,
-                const VEM_UC* title) {
-  if (!trace::is_on(2) || conv->trace_raw != 0) return;
-  if (title != nullptr) TRACE(2, u"%s\n", title);
+void trace_data(const CpicConv* conv, u8 direction, const void* data, std::size_t length) {
+  if (!trace::is_on(2) || conv->trace_raw != 0 || conv->qap_state == QAP_ENABLED) return;
   STITraceRaw(data, conv->protocol, static_cast<i32>(length), direction, 0);
+}
+
+void trace_block(const CpicConv* conv, u8 direction, std::span<const u8> block, const VEM_UC* title) {
+  if (!trace::is_on(2) || conv->trace_raw != 0) return;
+  TRACE(2, u"%s\n", title);
+  STITraceRaw(block.data(), conv->protocol, static_cast<i32>(traceable_length(block)), direction, 0);
 }
 
 u32 trace_outcome(const VEM_UC* call, u32 code) {
@@ -95,12 +100,8 @@ u32 check_send_length(const VEM_UC* call, u32 length, u32 limit) {
   return illegal_number(call, u"send_length", length);
 }
 
-u32 check_secure_step(const VEM_UC* call, const VEM_UC* step, CpicConv* conv,
-                      const EntryWatch& watch, u32 code, i32 block_length) {
-  if (code == CM_OK && static_cast<u32>(block_length) > appc::kMaxBlock) {
-    code = fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
-  }
-  if (code == CM_OK) return CM_OK;
+u32 end_after_secure_step(const VEM_UC* call, const VEM_UC* step, CpicConv* conv,
+                          const EntryWatch& watch, u32 code) {
   TRACE(1, u"%s:%s failed %d\n", call, step, code);
   return watch.released() ? code : end_with_error(conv, C_QAP_ERROR, CM_SECURITY_NOT_VALID, code);
 }
@@ -113,12 +114,14 @@ u32 protect_data(const VEM_UC* call, CpicConv* conv, u8* conversation_id, const 
   i32 block_length = 0;
   u32 code = STIQapOut(conversation_id, conv, conv->header(), data, static_cast<i32>(*length),
                        &block, &block_length, extension, nullptr);
-  code = check_secure_step(call, u"STIQapOut", conv, watch, code, block_length);
-  if (code != CM_OK) return code;
+  if (code == CM_OK && static_cast<u32>(block_length) > appc::kMaxBlock) {
+    code = fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
+  }
+  if (code != CM_OK) return end_after_secure_step(call, u"STIQapOut", conv, watch, code);
   *length = static_cast<u32>(block_length);
   if (*length != 0) std::memmove(conv->data(), block, *length);
   TRACE(2, u"<--- end qap processing\n");
-  trace_data(conv, kToGateway, conv->data(), *length, u"data after qap");
+  trace_block(conv, kToGateway, {conv->data(), *length}, u"data after qap");
   return CM_OK;
 }
 

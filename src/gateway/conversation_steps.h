@@ -21,9 +21,10 @@ namespace cpic {
 // The first lines of a call that opens a conversation.
 void trace_opening_banner(const VEM_UC* call);
 
-// The caller's data in the trace, unless whole messages go there.
-void trace_data(const CpicConv* conv, u8 direction, const void* data, std::size_t length,
-                const VEM_UC* title = nullptr);
+// The caller's data in the trace, unless whole messages go there or the conversation is protected.
+void trace_data(const CpicConv* conv, u8 direction, const void* data, std::size_t length);
+// A block of a protected conversation, without what it carries readably.
+void trace_block(const CpicConv* conv, u8 direction, std::span<const u8> block, const VEM_UC* title);
 
 // The last line of a call that went well. Answers the code.
 u32 trace_outcome(const VEM_UC* call, u32 code);
@@ -76,10 +77,10 @@ u32 place_data(const VEM_UC* call, CpicConv* conv, const void* data, u32* length
 u32 protect_data(const VEM_UC* call, CpicConv* conv, u8* conversation_id, const void* data,
                  u32* length, u8* extension);
 
-// After a step of the secure layer, which may have ended the conversation itself: 0 when it has
-// given a block that fits a message. Else the partner is told and the conversation ends.
-u32 check_secure_step(const VEM_UC* call, const VEM_UC* step, CpicConv* conv,
-                      const EntryWatch& watch, u32 code, i32 block_length);
+// After a step of the secure layer has failed with the code: tells the partner and ends the
+// conversation, unless the step has ended it. Answers the code.
+u32 end_after_secure_step(const VEM_UC* call, const VEM_UC* step, CpicConv* conv,
+                          const EntryWatch& watch, u32 code);
 
 // From this many sends without an answer on, the next one waits for the gateway.
 constexpr u32 kMaxAsyncSends = 5;

@@ -14,7 +14,7 @@
 struct QAP_HDL;
 
 enum QapMode : u8 { kQapModeOff = 0, kQapModeOn = 1, kQapModeNotSet = 2 };
-enum QapRole : u8 { kQapRoleNotSet = 0, kQapInitiator = 1, kQapAcceptor = 2 };
+enum CpicQapRole : u8 { kQapRoleNotSet = 0, kQapInitiator = 1, kQapAcceptor = 2 };
 enum QapState : u32 { QAP_ENABLED = 1, QAP_OFF = 2 };
 
 // How a conversation is to be protected. Callers hand in records of this layout.
@@ -109,7 +109,8 @@ struct CpicConv {
   u32 held_length = 0;  // bytes at data()
   u32 async_sends = 0;  // since the last answer
 
-  // What has arrived beyond what a receive asked for, protected or not. It lies at data().
+  // What has arrived beyond what a receive asked for, protected or not. It lies at data() or in
+  // qap_gathered.
   const u8* qap_rbuf = nullptr;
   u32 qap_offset = 0;
   u32 qap_remaining = 0;
@@ -124,6 +125,7 @@ struct CpicConv {
   // Protection.
   QAP_HDL* qap_hdl = nullptr;
   u32 qap_state = QAP_OFF;
+  std::unique_ptr<u8[]> qap_gathered;  // data of one receive from before and after a handshake
   std::unique_ptr<CpicQapData> qap_data;  // there while the entry is in use
 
   i32 trace_raw = 0;

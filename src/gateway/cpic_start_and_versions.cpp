@@ -11,6 +11,7 @@
 #include "gateway/cpic_texts.h"
 #include "gateway/network_text_fields.h"
 #include "gateway/program_arguments.h"
+#include "gateway/secure_layer_calls.h"
 #include "gateway/side_info_file.h"
 #include "host/process_utilities.h"
 #include "network/network_handles.h"
@@ -61,6 +62,7 @@ i32 CpicDllThreadDetach() {
 }
 
 i32 CpicDllProcessDetach() {
+  cpic::stop_secure_layer();
   CpicDllThreadDetach();
   NiExit();
   ErrKeyDelete();

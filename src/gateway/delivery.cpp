@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "gateway/protected_conversation.h"
+#include "gateway/protected_data.h"
 
 namespace cpic {
 namespace {
@@ -44,8 +44,9 @@ u32 hand_over(const VEM_UC* call, CpicConv* conv, Bytes data, const CpicReceiveR
 u32 deliver(const VEM_UC* call, CpicConv* conv, Bytes data, const CpicReceiveResults& results,
             const Receipt& receipt) {
   if (data.size() <= receipt.room) return hand_over(call, conv, data, results, receipt);
-  std::memmove(conv->data(), data.data(), data.size());
-  conv->qap_rbuf = conv->data();
+  const bool stays = data.data() == conv->qap_gathered.get();
+  if (!stays) std::memmove(conv->data(), data.data(), data.size());
+  conv->qap_rbuf = stays ? data.data() : conv->data();
   conv->qap_offset = 0;
   conv->qap_remaining = static_cast<u32>(data.size());
   conv->qap_results = results;
@@ -54,7 +55,7 @@ u32 deliver(const VEM_UC* call, CpicConv* conv, Bytes data, const CpicReceiveRes
 
 u32 deliver_protected(const VEM_UC* call, CpicConv* conv, const Answer& answer,
                       const Receipt& receipt) {
-  trace_data(conv, kFromGateway, answer.data.data(), answer.data.size(), u"data before qap");
+  trace_block(conv, kFromGateway, answer.data, u"data before qap");
   TRACE(2, u"---> start qap processing\n");
   // The secure layer may exchange more messages first; the header of the last one counts.
   std::memcpy(conv->header(), answer.header, appc::kHeaderLength);
@@ -63,13 +64,12 @@ u32 deliver_protected(const VEM_UC* call, CpicConv* conv, const Answer& answer,
   const EntryWatch watch(conv);
   const u8* data = nullptr;
   i32 length = 0;
-  u32 code = STIQapIn(id, conv, conv->header(), answer.data.data(),
+  const u32 code = STIQapIn(id, conv, conv->header(), answer.data.data(),
                       static_cast<i32>(answer.data.size()), &data, &length, nullptr);
-  code = check_secure_step(call, u"STIQapIn", conv, watch, code, length);
-  if (code != CM_OK) return code;
+  if (code != CM_OK) return end_after_secure_step(call, u"STIQapIn", conv, watch, code);
   TRACE(2, u"<--- end qap processing\n");
   return deliver(call, conv, {data, static_cast<u32>(length)},
-                 results_in(conv->header(), answer.rc), receipt);
+                 results_in(conv->header(), appc::get32(conv->header() + appc::kAppcRc)), receipt);
 }
 
 }  // namespace

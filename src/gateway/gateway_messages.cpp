@@ -168,7 +168,7 @@ void drop_input(CpicConv* conv, i32 silence_ms) {
       TRACE(2, u"%s: ping received\n", kCall);
     } else if (length > 0) {
       TRACE(2, u"%s: read pending data, %d bytes\n", kCall, length);
-      if (at_start) {
+      if (at_start && conv->qap_state != QAP_ENABLED) {
         STITraceRaw(bytes + conv->hdr_len, conv->protocol, length - conv->hdr_len, kFromGateway, 0);
       }
     }

@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <string_view>
-#include <utility>
 
 #include "gateway/conversation_steps.h"
 #include "gateway/cpic_setup.h"
 #include "gateway/cpic_trace.h"
 #include "gateway/network_text_fields.h"
 #include "gateway/program_arguments.h"
+#include "gateway/secure_layer_calls.h"
+#include "security/names_and_keys.h"
+#include "security/sessions.h"
+#include "security/text16_calls.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
 
@@ -16,22 +19,12 @@ namespace {
 
 using cpic::answer;
 using cpic::missing_argument;
-using cpic::secure_layer;
+using cpic::check_secure_call;
+using cpic::SecureLayerGuard;
 using std::u16string_view;
 
 constexpr VEM_UC kGetEnv[] = u"STIQapGetEnv";
 constexpr VEM_UC kInit[] = u"STIQapInit";
-
-u32 code_of(bool succeeded) { return succeeded ? CM_OK : CM_PRODUCT_SPECIFIC_ERROR; }
-
-u32 not_available(const VEM_UC* call) {
-  return cpic::fail<C_QAP_NOT_AVAILABLE>(CM_PRODUCT_SPECIFIC_ERROR, call);
-}
-
-u32 start_layer(const VEM_UC* call, const VEM_UC* library, bool as_initiator) {
-  if (secure_layer.start == nullptr) return not_available(call);
-  return code_of(secure_layer.start(call, library, as_initiator));
-}
 
 // ---- Settings --------------------------------------------------------------------------------
 struct Sources {
@@ -85,6 +78,38 @@ void strip_quotes(const VEM_UC* name, VEM_UC* setting) {
   gateway::copy_text(setting, text);
 }
 
+// ---- Sessions --------------------------------------------------------------------------------
+u32 set_quality(QAP_HDL* session, i32 min, i32 use) {
+  return check_secure_call(kInit, u"QapSetQOP", QapSetQOP(session, min, QAP_QOP_MAX_DEFAULT, use));
+}
+
+u32 give_role(QAP_HDL* session, const CpicQapData& own, u8 role) {
+  constexpr u32 kMutualAuthentication = 1;
+  if (own.myname[0] != 0) {
+    const i32 code = QapSetMyNameU(session, own.myname);
+    if (code != QAP_OK) return check_secure_call(kInit, u"QapSetIdentity", code);
+  }
+  if (role == kQapInitiator) {
+    const i32 code = QapSessionInitiatorU(session, kMutualAuthentication, 0, own.partnername);
+    if (code != QAP_OK) return check_secure_call(kInit, u"QapSessionInitiator", code);
+    return own.qop != 0 ? set_quality(session, own.qop, own.qop) : CM_OK;
+  }
+  const u32 code = own.qop != 0 ? set_quality(session, own.qop, own.qop)
+                                : set_quality(session, QAP_QOP_DEFAULT, QAP_QOP_MAX_DEFAULT);
+  if (code != CM_OK) return code;
+  return check_secure_call(kInit, u"QapSessionAcceptor", QapSessionAcceptor(session, 0));
+}
+
+// A session without a role would pass data in the clear, so none of that kind is left.
+u32 open_session(const CpicQapData& own, u8 role, QAP_HDL** session) {
+  const SecureLayerGuard guard;
+  u32 code = check_secure_call(kInit, u"QapSessionInit", QapSessionInit(session));
+  if (code != CM_OK) return code;
+  code = give_role(*session, own, role);
+  if (code != CM_OK) QapSessionDone(session);
+  return code;
+}
+
 // ---- Questions -------------------------------------------------------------------------------
 u32 find_session(const VEM_UC* call, const u8* conversation_id, u8 function, QAP_HDL** session) {
   CPIC_BANNER(call, conversation_id);
@@ -113,7 +138,10 @@ u32 give_partner_name(const u8* conversation_id, VEM_UC* name, i32 size) {
     return code;
   }
   const VEM_UC* found = nullptr;
-  if (!secure_layer.partner_name(session, &found)) return CM_PRODUCT_SPECIFIC_ERROR;
+  const SecureLayerGuard guard;
+  if (const u32 code = check_secure_call(kCall, u"QapGetPeerName", QapGetPeerNameU(session, &found))) {
+    return code;
+  }
   const u16string_view text = found;
   if (std::ssize(text) >= size) return too_small(kCall, u"qapname", size, text.size());
   gateway::copy_text(name, text);
@@ -130,11 +158,14 @@ u32 give_partner_key(const u8* conversation_id, u8* key, i32 size, u32* key_leng
   if (const u32 code = find_session(kCall, conversation_id, cpic_fn::CM_ACLKEY, &session)) {
     return code;
   }
-  std::span<const u8> found;
-  if (!secure_layer.partner_key(session, &found)) return CM_PRODUCT_SPECIFIC_ERROR;
-  if (std::ssize(found) > size) return too_small(kCall, u"aclkey", size, found.size());
-  std::ranges::copy(found, key);
-  *key_length = static_cast<u32>(found.size());
+  const u8* found = nullptr;
+  u32 length = 0;
+  const SecureLayerGuard guard;
+  const i32 code = QapGetPeerAclKey(session, &found, &length);
+  if (code != QAP_OK) return check_secure_call(kCall, u"QapGetPeerAclKey", code);
+  if (i64{length} > size) return too_small(kCall, u"aclkey", size, length);
+  std::copy_n(found, length, key);
+  *key_length = length;
   TRACE(2, u"%s: Aclkey len = %d\n%s: ok\n", kCall, *key_length, kCall);
   return CM_OK;
 }
@@ -145,8 +176,10 @@ u32 prepare_conversion(const VEM_UC* call, const VEM_UC* library, const VEM_UC* 
   TRACE(2, u"\n*************** %s ***************\n", call);
   if (missing != nullptr) return missing_argument(call, missing);
   if (const u32 code = cpic::ensure_set_up(false)) return code;
-  return start_layer(call, library, false);
+  return cpic::start_secure_layer(call, library, false);
 }
+
+u32 room_of(i32 size) { return static_cast<u32>(std::max(size, 0)); }
 
 }  // namespace
 
@@ -179,11 +212,10 @@ u32 STQapCheckMode(u8 mode) {
 u32 STIQapInit(CpicConv* conv, u8 role) {
   if (conv->qap_state == QAP_ENABLED) return CM_OK;
   CpicQapData& own = *conv->qap_data;
-  if (const u32 code = start_layer(kInit, own.lib, role == kQapInitiator)) return code;
+  if (const u32 code = cpic::start_secure_layer(kInit, own.lib, role == kQapInitiator)) return code;
   strip_quotes(u"QAP_PARTNERNAME", own.partnername);
   strip_quotes(u"QAP_MYNAME", own.myname);
-  conv->qap_hdl = secure_layer.open_session(own, role);
-  if (conv->qap_hdl == nullptr) return CM_PRODUCT_SPECIFIC_ERROR;
+  if (const u32 code = open_session(own, role, &conv->qap_hdl)) return code;
   conv->qap_state = QAP_ENABLED;
   TRACE(2, u"%s: set qap state to QAP_ENABLED\n", kInit);
   return CM_OK;
@@ -198,22 +230,11 @@ u32 STIQapSetUpInit(CpicConv* conv, const VEM_UC*) {
 u32 STIQapSetUpAccp(CpicConv* conv) { return STIQapInit(conv, kQapAcceptor); }
 
 i32 STIQapDone(CpicConv* conv) {
-  QAP_HDL* const session = std::exchange(conv->qap_hdl, nullptr);
-  return session != nullptr ? secure_layer.end_session(session) : 0;
-}
-
-u32 STIQapOut(u8* conversation_id, CpicConv* conv, u8* header, const void* data, i32 length,
-              const u8** result, i32* result_length, const u8* extension, u32* rc) {
-  if (secure_layer.protect == nullptr) return answer(rc, not_available(u"STIQapOut"));
-  return secure_layer.protect(conversation_id, conv, header, data, length, result, result_length,
-                              extension, rc);
-}
-
-u32 STIQapIn(u8* conversation_id, CpicConv* conv, u8* header, const void* data, i32 length,
-             const u8** result, i32* result_length, u32* rc) {
-  if (secure_layer.unprotect == nullptr) return answer(rc, not_available(u"STIQapIn"));
-  return secure_layer.unprotect(conversation_id, conv, header, data, length, result, result_length,
-                                rc);
+  if (conv->qap_hdl == nullptr) return QAP_OK;
+  const SecureLayerGuard guard;
+  const i32 code = QapSessionDone(&conv->qap_hdl);
+  check_secure_call(u"STIQapDone", u"QapSessionDone", code);
+  return code;
 }
 
 u32 VEM_CMQAPMODE(const u8* conversation_id, u8* mode, u32* rc) {
@@ -249,7 +270,9 @@ u32 VEM_CMNAMETOACLKEY(const VEM_UC* library, const VEM_UC* name, u8* key, i32 s
                                 : key_length == nullptr ? u"retlen"
                                                         : nullptr;
   u32 code = prepare_conversion(kCall, library, missing);
-  if (code == CM_OK) code = code_of(secure_layer.name_to_key(name, key, size, key_length));
+  if (code == CM_OK) {
+ code = check_secure_call(kCall, u"QapNameToAclKeyU_r", QapNameToAclKeyU_r(name, key, room_of(size), key_length));
+}
   if (code == CM_OK) {
     TRACE(2, u"%s: QAP Name   = %s\n%s: Aclkey len = %d\n%s: ok\n", kCall, name, kCall, *key_length,
           kCall);
@@ -262,7 +285,9 @@ u32 VEM_CMACLKEYTONAME(const VEM_UC* library, const u8* key, u32 key_length, VEM
   constexpr VEM_UC kCall[] = u"VEM_CMACLKEYTONAME";
   const VEM_UC* const missing = key == nullptr ? u"aclkey" : name == nullptr ? u"qapname" : nullptr;
   u32 code = prepare_conversion(kCall, library, missing);
-  if (code == CM_OK) code = code_of(secure_layer.key_to_name(key, key_length, name, size));
+  if (code == CM_OK) {
+ code = check_secure_call(kCall, u"QapAclKeyToNameU_r", QapAclKeyToNameU_r(key, key_length, name, room_of(size)));
+}
   if (code == CM_OK) {
     TRACE(2, u"%s: QAP Name = %s\n%s: Aclkey len = %d\n%s: ok\n", kCall, name, kCall, key_length,
           kCall);

@@ -1,0 +1,20 @@
+// protected_data.h
+// The data of a protected conversation on its way through the secure layer, and the handshake with
+// the partner that the layer may need first: at the start, and whenever it renews its context.
+#pragma once
+
+#include "gateway/conversation_table.h"
+
+// Protect what is to be sent, and unprotect what has come. They answer 0, 20 or the gateway's return
+// code; rc may be null. The result is good until the conversation's next call of either.
+//
+// A handshake waits without a time limit, and can end the conversation (cpic::EntryWatch). Its
+// messages are built in the entry's buffer at `header`, which afterwards holds the header of the
+// last answer. An id that begins with a zero gets the gateway's.
+//
+// With an extension, the first message opens the conversation: `header` holds its header.
+u32 STIQapOut(u8* conversation_id, CpicConv* conv, u8* header, const void* data, i32 length,
+              const u8** result, i32* result_length, const u8* extension, u32* rc);
+// `header` holds that of the answer that has brought the data.
+u32 STIQapIn(u8* conversation_id, CpicConv* conv, u8* header, const void* data, i32 length,
+             const u8** result, i32* result_length, u32* rc);
