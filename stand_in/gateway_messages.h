@@ -55,13 +55,14 @@ constexpr std::uint32_t kNotRegistered = 679;
 constexpr std::uint32_t kDuplicateId = 736;
 
 // Places in a header.
-constexpr std::size_t kAtCode = 1, kAtErrorLength = 8, kAtProtection = 10, kAtFlags = 30, kAtFunctions = 31;
+constexpr std::size_t kAtCode = 1, kAtErrorLength = 8, kAtProtection = 10, kAtFlags = 30,
+                      kAtFunctions = 31;
 constexpr std::size_t kAtReturnCode = 32, kAtGatewayCode = 36, kAtId = 40, kAtLength = 48;
 constexpr std::size_t kAtDataReceived = 52, kAtReceivedLength = 56, kAtStatus = 60;
 constexpr std::size_t kAtPartnerLetter = 72, kAtIndexes = 76;
 constexpr std::size_t kIdLength = 8;
 constexpr std::uint8_t kWithErrorInformation = 0x10;  // of the flags
-constexpr std::uint8_t kHandshake = 0x20;  // of the protection: the conversation has it
+constexpr std::uint8_t kHandshake = 0x20;             // of the protection: the conversation has it
 constexpr std::uint8_t kWithReceive = 0x08;           // of the functions
 
 // Behind the data of kSendAndReceive, and of kInitialize and kOpenAndSend.

@@ -42,9 +42,10 @@ extern "C" {
  *     TYPE=E GWHOST=host GWSERV=3300 TPHOST=host TPNAME=/path        one that the gateway starts
  *     DEST=NAME CLIENT=001 USER=...                 a section of vemzop.ini, or of $ZOP_INI
  *
- * Not there yet, so the open fails: a logon group (Y5NAME= MSHOST= GROUP=) and protection
- * (QAP_MODE=1 QAP_PARTNERNAME= QAP_LIB= QAP_MYNAME= QAP_QOP=). Beside DEST, the string's TRACE and
- * QAP_ values are IGNORED: only those of the ini file count.
+ * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE is ignored, and
+ * protection comes from the ini file alone: the open fails if the string asks for another.
+ *
+ * Not there yet, so the open fails: a logon group (Y5NAME= MSHOST= GROUP=).
  *
  * Takes       pairs, separated by blanks, commas or semicolons; a value that holds one of these
  *             stands in double quotes. Keywords may have any case. Further ones:

@@ -29,7 +29,20 @@ ZOP_API ZOP_RC ZopAllowStartProgramU(const VEM_UC* list);
 
 /* ---- Protected connections ------------------------------------------------------------------- */
 
-/* Protection is not there yet: no connection is protected, and names and keys cannot be had. */
+/* A GSS-API library, such as that of Kerberos, proves who both sides are and protects what they
+ * say. A client asks for it in its connect string, a server on its command line; either refuses a
+ * partner that does not:
+ *
+ *     QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_PARTNERNAME=p:orders@EXAMPLE.COM
+ *     -L libgssapi_krb5.so.2 -S p:orders@EXAMPLE.COM
+ *
+ * QAP_QOP= and -Q give the least quality: 1 proves who the two are and no more, 2 also signs the
+ * data, 3 encrypts it. Without them data is encrypted, though a server follows a client that only
+ * signs. QAP_MYNAME= and -S choose among the own credentials; a server needs -S if its process is a
+ * client too. A process loads one library, the first that works.
+ *
+ * A server takes every client that can prove its name: what it may do is for the program to decide.
+ * Traces do not dump the messages of a protected connection. */
 
 /* Tells whether a connection is protected (*mode is 1) or not (0); the name under which the partner
  * has proved itself; and that name as a key for lists of access rights. In a transactional call

@@ -17,8 +17,7 @@
  *     open_options.h   older ways to open: from records or a command line
  *     seldom needed    callbacks.h, front_end.h, services.h, stream_files.h, version.h
  *
- * Not there yet: protected connections (QAP_), logon groups,
- * and the library's start of a front end. Their keywords,
+ * Not there yet: logon groups and the library's start of a front end. Their keywords,
  * fields and functions exist, and using one fails with an error.
  *
  * Texts are UTF-16: arrays of VEM_UC that end with a zero, written as u"text". Every function may

@@ -119,6 +119,10 @@ ZOP_HANDLE zop_accept_destination(VEM_UC** argv) {
                                nullptr, nullptr) != 0) {
     return 0;
   }
+  if (registration.qap_mode == 0 && asks_for_protection(arguments)) {
+    zop_set_message(u"-S, -Q and -L not available: this destination is not a protected one");
+    return 0;
+  }
   set_text(registration.gateway_service, up_to_blank(text_of(info.gateway_service)));
   if (text_or_empty(argv[index + 1]) == u"-t") registration.trace = u'X';
   return ZopRegisterProgram(&registration);

@@ -238,13 +238,14 @@ bool zop_check_protection(const ZopConnectParams& params, const ZopOpenOptions& 
   const auto differs = [](const VEM_UC* wanted, const VEM_UC* taken) {
     return is_given(wanted) && TextView(wanted) != taken;
   };
-  const i32 quality = options.qap_qop != 0 ? static_cast<i32>(options.qap_qop) : kUsualQualityOfProtection;
+  const i32 quality =
+      options.qap_qop != 0 ? static_cast<i32>(options.qap_qop) : kUsualQualityOfProtection;
   const bool is_other_quality = is_on(params.qap_qop) && digit_value(params.qap_qop) != quality;
-  const VEM_UC* const keyword =
-      differs(params.qap_partnername, options.qap_partnername) ? u"QAP_PARTNERNAME"
-      : differs(params.qap_myname, options.qap_myname)         ? u"QAP_MYNAME"
-      : is_other_quality                                       ? u"QAP_QOP"
-                                                               : nullptr;
+  const VEM_UC* const keyword = differs(params.qap_partnername, options.qap_partnername)
+                                    ? u"QAP_PARTNERNAME"
+                                : differs(params.qap_myname, options.qap_myname) ? u"QAP_MYNAME"
+                                : is_other_quality                               ? u"QAP_QOP"
+                                                                                 : nullptr;
   return keyword == nullptr ||
          fail_with(u"%s in connect_param differs from that of the destination", keyword);
 }

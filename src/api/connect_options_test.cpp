@@ -25,7 +25,7 @@ TEST_F(ConnectOptions, NameThePartner) {
            {"TYPE=E GWHOST=gw GWSERV=33 TPNAME=id", "R host=id gateway=gw service=33"},
            {"TYPE=E GWHOST=gw GWSERV=33 TPNAME=/p TPHOST=h",
             "E host=/p gateway=gw service=33 on=h"},
-           {"TYPE=2 DEST=D GWHOST=gw GWSERV=33 QAP_MODE=1", "C gateway=gw service=33"},
+           {"TYPE=2 DEST=D GWHOST=gw GWSERV=33 QAP_MODE=0", "C gateway=gw service=33"},
            {"TYPE=E GWHOST=g GWSERV=3 TPNAME=id QAP_MODE=1 QAP_LIB=l QAP_PARTNERNAME=p",
             "R host=id gateway=g service=3 qap=8 lib=l peer=p"},
            {"Y5NAME=S MSHOST=m QAP_MODE=1 QAP_LIB=l QAP_PARTNERNAME=p QAP_MYNAME=i QAP_QOP=3",
@@ -51,6 +51,8 @@ TEST_F(ConnectOptions, SayWhatIsMissingBeforeAnythingIsOpened) {
              {"TYPE=E GWHOST=gw GWSERV=33", missing("TPNAME")},
              {kSystem + "QAP_MODE=1", missing("QAP_LIB")},
              {kSystem + "QAP_MODE=1 QAP_LIB=l", missing("QAP_PARTNERNAME")},
+             {kSystem + "QAP_MODE=ON", "QAP_MODE value invalid. Valid are only 1 and 0"},
+             {kSystem + "QAP_MODE=2", "QAP_MODE value invalid. Valid are only 1 and 0"},
              {"TRUSTED=1", missing("Y5NAME=... or ASHOST")},
              {"VEMLOGON_ID=x", "Entry 'x' not found in vemlogon.ini"},
              {std::string(13'831, ' '), "Connect_param in ZopOpenEx too long"}}) {

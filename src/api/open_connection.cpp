@@ -179,9 +179,11 @@ bool take_options(const ZOP_OPTIONS& options, const ZopConnectParams* params, VE
   }
   request.info.partner_char_size = u'1';
   if (params) take_conversion(*params, request);
-  if (params && params->type == u'F') return take_fast_local(*params, request);
-  return from_ini_file ? take_ini_destination(options.destination, params, log, request)
-                       : take_mode(options, params, request);
+  const bool taken = params && params->type == u'F' ? take_fast_local(*params, request)
+                     : from_ini_file
+                         ? take_ini_destination(options.destination, params, log, request)
+                         : take_mode(options, params, request);
+  return taken && (!params || zop_check_protection(*params, request.texts));
 }
 
 // ---- Behind the transport's open ---------------------------------------------------------------

@@ -89,6 +89,8 @@ AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* reg
   return kToRegister;
 }
 
+bool asks_for_protection(Arguments arguments) { return read_options(arguments).is_secure(); }
+
 const VEM_UC* take_option_value(Arguments arguments, std::size_t* index) {
   const VEM_UC* const rest = arguments[*index] + 2;
   if (*rest != 0) return rest;

@@ -20,6 +20,8 @@ enum AcceptKind : i32 {
 // Fills the zeroed record from -a, -g, -x, -t, -S, -Q and -L.
 AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* registration);
 
+bool asks_for_protection(Arguments arguments);  // by -S, -Q or -L
+
 // The value of the option at *index: the rest of that argument, or else the next one, to which
 // *index then moves. Null when there is none.
 const VEM_UC* take_option_value(Arguments arguments, std::size_t* index);

@@ -59,7 +59,7 @@ bool buffer_begins_with_container(const ZopCntl& connection) {
 
 void dump_without_secrets(const ZopCntl& connection, std::span<const u8> bytes) {
   std::FILE* file = zop_check_thread_trace();
-  if (!file) return;
+  if (!file || connection.qap_protected) return;
   SecretFilter filter;
   if (!buffer_begins_with_container(connection)) filter.lose_track();
   zop_hex_dump_piece(file, bytes, static_cast<u32>(bytes.size()), filter, connection.secret_call);

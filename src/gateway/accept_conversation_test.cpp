@@ -4,6 +4,7 @@
 #include "gateway/protected_conversation.h"
 #include "gateway/test_connects.h"
 #include "platform/process.h"
+#include "security/test_mechanisms.h"
 
 namespace connect_test {
 namespace accept_conversation_test {
@@ -131,7 +132,7 @@ TEST_F(AcceptConversation, NothingGoesOnInTheClearThatOneSideWantsProtected) {
       {kQapModeOn, passing(), 17, "767"},
       {kQapModeOff, protected_passing(), 17, "765"},
       {kQapModeNotSet, protected_passing() + initiator_without_mode, 17, "765"},
-      {kQapModeOn, protected_passing(), 20, "768"},
+      {kQapModeOn, protected_passing(), 20, "-1"},
       {kQapModeOn, protected_passing() + "..\xE2", 20, "777"},
   };
   for (const auto& c : cases) {
@@ -148,19 +149,15 @@ TEST_F(AcceptConversation, NothingGoesOnInTheClearThatOneSideWantsProtected) {
 }
 
 TEST_F(AcceptConversation, APartnerFillsOpenSettingsButNamesNoLibrary) {
-  static CpicQapData seen;
-  cpic::secure_layer.start = [](const VEM_UC*, const VEM_UC*, bool) { return true; };
-  cpic::secure_layer.open_session = [](const CpicQapData& settings, u8) {
-    seen = settings;
-    return reinterpret_cast<QAP_HDL*>(&seen);
-  };
-  cpic::secure_layer.end_session = [](QAP_HDL*) { return 0; };
-  const CpicQapData protection = {.myname = u"me"};
+  const LoadedMechanism mechanism;
+  ASSERT_EQ(start_security(QAP_PROGRAM_PLAIN), QAP_OK);
+  const CpicQapData protection = {.myname = u"p:me"};
   handle = register_orders(&protection);
   const std::string block = "..caller\0"s + std::string(764, 'x') + "\3\1\2";
   ASSERT_EQ(accept(protected_passing() + block), 0u);
+  const CpicQapData& seen = *STISearchConv(id, 0)->qap_data;
   EXPECT_EQ(seen.partnername, u"caller"s);
-  EXPECT_EQ(seen.myname, u"me"s);
+  EXPECT_EQ(seen.myname, u"p:me"s);
   EXPECT_EQ(seen.lib, u""s);
   EXPECT_EQ(seen.qop, 3);
   STIDEAL(STISearchConv(id, 0));
@@ -199,7 +196,7 @@ TEST_F(AcceptConversation, AStartedProgramCallsItsGatewayBack) {
 TEST_F(AcceptConversation, AStartedProgramThatCannotProtectSaysSoAndLeaves) {
   auto gateway = answering(message(with(acceptance(), 55, "\4")));
   EXPECT_EQ(accept_with({kHost, service, u"C17"}), 20u);
-  EXPECT_EQ(error_field(ERR_FLD_RC), "768");
+  EXPECT_EQ(error_field(ERR_FLD_RC), "-1");
   gateway.wait();
   expect_refusal(6, 766);
   EXPECT_TRUE(peer.at_end());

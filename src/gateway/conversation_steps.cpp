@@ -24,10 +24,12 @@ void trace_data(const CpicConv* conv, u8 direction, const void* data, std::size_
   STITraceRaw(data, conv->protocol, static_cast<i32>(length), direction, 0);
 }
 
-void trace_block(const CpicConv* conv, u8 direction, std::span<const u8> block, const VEM_UC* title) {
+void trace_block(const CpicConv* conv, u8 direction, std::span<const u8> block,
+                 const VEM_UC* title) {
   if (!trace::is_on(2) || conv->trace_raw != 0) return;
   TRACE(2, u"%s\n", title);
-  STITraceRaw(block.data(), conv->protocol, static_cast<i32>(traceable_length(block)), direction, 0);
+  STITraceRaw(block.data(), conv->protocol, static_cast<i32>(traceable_length(block)), direction,
+              0);
 }
 
 u32 trace_outcome(const VEM_UC* call, u32 code) {

@@ -24,7 +24,8 @@ void trace_opening_banner(const VEM_UC* call);
 // The caller's data in the trace, unless whole messages go there or the conversation is protected.
 void trace_data(const CpicConv* conv, u8 direction, const void* data, std::size_t length);
 // A block of a protected conversation, without what it carries readably.
-void trace_block(const CpicConv* conv, u8 direction, std::span<const u8> block, const VEM_UC* title);
+void trace_block(const CpicConv* conv, u8 direction, std::span<const u8> block,
+                 const VEM_UC* title);
 
 // The last line of a call that went well. Answers the code.
 u32 trace_outcome(const VEM_UC* call, u32 code);

@@ -125,7 +125,7 @@ struct CpicConv {
   // Protection.
   QAP_HDL* qap_hdl = nullptr;
   u32 qap_state = QAP_OFF;
-  std::unique_ptr<u8[]> qap_gathered;  // data of one receive from before and after a handshake
+  std::unique_ptr<u8[]> qap_gathered;     // data of one receive from before and after a handshake
   std::unique_ptr<CpicQapData> qap_data;  // there while the entry is in use
 
   i32 trace_raw = 0;

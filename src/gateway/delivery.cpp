@@ -65,7 +65,7 @@ u32 deliver_protected(const VEM_UC* call, CpicConv* conv, const Answer& answer,
   const u8* data = nullptr;
   i32 length = 0;
   const u32 code = STIQapIn(id, conv, conv->header(), answer.data.data(),
-                      static_cast<i32>(answer.data.size()), &data, &length, nullptr);
+                            static_cast<i32>(answer.data.size()), &data, &length, nullptr);
   if (code != CM_OK) return end_after_secure_step(call, u"STIQapIn", conv, watch, code);
   TRACE(2, u"<--- end qap processing\n");
   return deliver(call, conv, {data, static_cast<u32>(length)},

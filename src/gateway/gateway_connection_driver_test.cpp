@@ -174,7 +174,7 @@ TEST_F(ConnectionDriverTest, QuestionsAboutProtectionNeedAConversation) {
   ZOP_ERROR_INFO_EX error = {};
   EXPECT_EQ(zop_cpix_qap_name_to_aclkey(u"lib", u"p:CN=ME", buffer, 100, &received, &error), 1);
   EXPECT_EQ(error.group, ZOP_ERROR_COMMUNICATION);
-  EXPECT_TRUE(contains(narrowed(error.message), "QAP not available"));
+  EXPECT_TRUE(contains(narrowed(error.message), "Unable to load the GSS-API DLL"));
 }
 
 }  // namespace gateway_connection_driver_test

@@ -96,7 +96,7 @@ TEST_F(OpenClientTest, AProtectedConnectionNeverGoesOnInTheClear) {
   set_text(options.qap_partnername, u"p:CN=ERP");
   set_text(options.qap_lib, u"libgss.so");
   EXPECT_EQ(open(), 0u);
-  EXPECT_TRUE(contains(message(), "QAP not available")) << message();
+  EXPECT_TRUE(contains(message(), "Unable to load the GSS-API DLL")) << message();
   EXPECT_EQ(cpic::conversations_in_use(), 0);
 }
 

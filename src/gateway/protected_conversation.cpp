@@ -18,8 +18,8 @@
 namespace {
 
 using cpic::answer;
-using cpic::missing_argument;
 using cpic::check_secure_call;
+using cpic::missing_argument;
 using cpic::SecureLayerGuard;
 using std::u16string_view;
 
@@ -139,7 +139,8 @@ u32 give_partner_name(const u8* conversation_id, VEM_UC* name, i32 size) {
   }
   const VEM_UC* found = nullptr;
   const SecureLayerGuard guard;
-  if (const u32 code = check_secure_call(kCall, u"QapGetPeerName", QapGetPeerNameU(session, &found))) {
+  if (const u32 code =
+          check_secure_call(kCall, u"QapGetPeerName", QapGetPeerNameU(session, &found))) {
     return code;
   }
   const u16string_view text = found;
@@ -271,8 +272,9 @@ u32 VEM_CMNAMETOACLKEY(const VEM_UC* library, const VEM_UC* name, u8* key, i32 s
                                                         : nullptr;
   u32 code = prepare_conversion(kCall, library, missing);
   if (code == CM_OK) {
- code = check_secure_call(kCall, u"QapNameToAclKeyU_r", QapNameToAclKeyU_r(name, key, room_of(size), key_length));
-}
+    code = check_secure_call(kCall, u"QapNameToAclKeyU_r",
+                             QapNameToAclKeyU_r(name, key, room_of(size), key_length));
+  }
   if (code == CM_OK) {
     TRACE(2, u"%s: QAP Name   = %s\n%s: Aclkey len = %d\n%s: ok\n", kCall, name, kCall, *key_length,
           kCall);
@@ -286,8 +288,9 @@ u32 VEM_CMACLKEYTONAME(const VEM_UC* library, const u8* key, u32 key_length, VEM
   const VEM_UC* const missing = key == nullptr ? u"aclkey" : name == nullptr ? u"qapname" : nullptr;
   u32 code = prepare_conversion(kCall, library, missing);
   if (code == CM_OK) {
- code = check_secure_call(kCall, u"QapAclKeyToNameU_r", QapAclKeyToNameU_r(key, key_length, name, room_of(size)));
-}
+    code = check_secure_call(kCall, u"QapAclKeyToNameU_r",
+                             QapAclKeyToNameU_r(key, key_length, name, room_of(size)));
+  }
   if (code == CM_OK) {
     TRACE(2, u"%s: QAP Name = %s\n%s: Aclkey len = %d\n%s: ok\n", kCall, name, kCall, key_length,
           kCall);

@@ -2,6 +2,7 @@
 
 #include "gateway/program_arguments.h"
 #include "gateway/test_connects.h"
+#include "security/test_mechanisms.h"
 
 namespace connect_test {
 namespace protected_conversation_test {
@@ -46,13 +47,13 @@ TEST_F(ProtectedConversation, RefusesSettingsThatDoNotFit) {
   EXPECT_EQ(STIQapGetEnv(conv, 0, 1), 0u);
 }
 
-TEST_F(ProtectedConversation, WithoutTheSecureLayerEveryAttemptFails) {
+TEST_F(ProtectedConversation, WithoutItsLibraryEveryAttemptFails) {
   for (int attempt = 0; attempt < 2; ++attempt) {
     EXPECT_EQ(STIQapSetUpInit(conv, u"test"), 20u);
-    EXPECT_EQ(error_field(ERR_FLD_ERROR), "QAP not available (STIQapInit)");
+    EXPECT_TRUE(error_field(ERR_FLD_ERROR).starts_with("Unable to load the GSS-API DLL"));
   }
   EXPECT_EQ(VEM_CMNAMETOACLKEY(nullptr, u"n", key, 8, &length, nullptr), 20u);
-  EXPECT_EQ(error_field(ERR_FLD_RC), "768");
+  EXPECT_EQ(error_field(ERR_FLD_RC), "-1");
   EXPECT_EQ(VEM_CMQAPNAME(conv->convid, name, 8, nullptr), 20u);
   EXPECT_EQ(error_field(ERR_FLD_RC), "765");
   EXPECT_EQ(VEM_CMQAPMODE(conv->convid, &mode, nullptr), 0u);
@@ -60,25 +61,8 @@ TEST_F(ProtectedConversation, WithoutTheSecureLayerEveryAttemptFails) {
 }
 
 TEST_F(ProtectedConversation, ASessionAnswersQuestionsAndEndsWithTheConversation) {
-  static std::u16string partner;
-  cpic::secure_layer.start = [](const VEM_UC*, const VEM_UC*, bool) { return true; };
-  cpic::secure_layer.open_session = [](const CpicQapData& settings, u8) {
-    partner = settings.partnername;
-    return reinterpret_cast<QAP_HDL*>(&partner);
-  };
-  cpic::secure_layer.end_session = [](QAP_HDL*) {
-    partner.clear();
-    return 0;
-  };
-  cpic::secure_layer.partner_name = [](QAP_HDL*, const VEM_UC** result) {
-    *result = partner.c_str();
-    return true;
-  };
-  cpic::secure_layer.partner_key = [](QAP_HDL*, std::span<const u8>* result) {
-    *result = {bytes_of("key"), 3};
-    return true;
-  };
-  own = {.partnername = u"\"p:you\"", .mode = kQapModeOn};
+  const LoadedMechanism mechanism;
+  own = {.partnername = u"\"p:you\"", .lib = u"libtest_mechanism.so", .mode = kQapModeOn};
   ASSERT_EQ(STIQapSetUpInit(conv, u"test"), 0u);
 
   EXPECT_EQ(VEM_CMQAPMODE(conv->convid, &mode, nullptr), 0u);
@@ -87,11 +71,23 @@ TEST_F(ProtectedConversation, ASessionAnswersQuestionsAndEndsWithTheConversation
   EXPECT_EQ(error_field(ERR_FLD_RC), "770");
   EXPECT_EQ(VEM_CMQAPNAME(conv->convid, name, 6, nullptr), 0u);
   EXPECT_EQ(name, u"p:you"s);
-  EXPECT_EQ(VEM_CMACLKEY(conv->convid, key, 2, &length, nullptr), 20u);
-  EXPECT_EQ(VEM_CMACLKEY(conv->convid, key, 3, &length, nullptr), 0u);
-  EXPECT_EQ(std::string(key, key + length), "key");
+  EXPECT_EQ(VEM_CMACLKEY(conv->convid, key, 6, &length, nullptr), 20u);
+  EXPECT_EQ(VEM_CMACLKEY(conv->convid, key, 7, &length, nullptr), 0u);
+  EXPECT_EQ(std::string(key, key + length), "\0\2\4\1you"s);
+  const int objects = mechanism->live_objects;
   STIDEAL(conv);
-  EXPECT_EQ(partner, u"");
+  EXPECT_LT(mechanism->live_objects, objects);
+}
+
+TEST_F(ProtectedConversation, AnInactiveLayerGivesNoSessionThatWouldPassData) {
+  const LoadedMechanism mechanism(stand_in::kAdapterMechanism);
+  mechanism->adapter_id = 0;
+  own = {.partnername = u"p:you", .lib = u"libtest_mechanism_adapter.so", .mode = kQapModeOn};
+  for (const char* error : {"768", "-2"}) {
+    EXPECT_EQ(STIQapSetUpInit(conv, u"test"), 20u);
+    EXPECT_EQ(error_field(ERR_FLD_RC), error);
+    EXPECT_EQ(conv->qap_hdl, nullptr);
+  }
 }
 
 }  // namespace protected_conversation_test

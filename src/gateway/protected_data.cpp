@@ -59,7 +59,11 @@ u32 process_output(CpicConv* conv, const void* data, i32 length, Output* output)
 class Handshake {
  public:
   Handshake(const VEM_UC* call, u8* id, CpicConv* conv, u8* header, const u8* extension)
-      : call_(call), id_(id), conv_(conv), header_(header), extension_(extension),
+      : call_(call),
+        id_(id),
+        conv_(conv),
+        header_(header),
+        extension_(extension),
         opens_(extension != nullptr) {}
 
   // Sends a token and reads the answer, whatever its return code.
@@ -91,7 +95,8 @@ class Handshake {
     appc::put32(header_ + appc::kVemRc, 0);
     std::memcpy(header_ + appc::kConvId, id_, appc::kIdLength);
     appc::put32(header_ + appc::kValue, appc::kMaxBlock);
-    header_[appc::kClientInfo] = extension_ != nullptr ? appc::EXTERNAL_CLIENT : appc::NO_CLIENT_INFO;
+    header_[appc::kClientInfo] =
+        extension_ != nullptr ? appc::EXTERNAL_CLIENT : appc::NO_CLIENT_INFO;
     appc::put16(header_ + appc::kCommIdx, appc::kNoIndex);
     appc::put16(header_ + appc::kConnIdx, conv_->conn_idx);
   }
@@ -182,7 +187,8 @@ u32 unprotect(u8* id, CpicConv* conv, u8* header, Bytes block, Input* input) {
     Answer answer;
     if (const u32 code = gather(conv, input->data, &gathered)) return code;
     if (const u32 code = handshake.exchange(input->reply, &answer)) return code;
-    if (answer.rc != CM_OK && answer.rc != CM_DEALLOCATED_NORMAL) return end_as_told(conv, answer.rc);
+    if (answer.rc != CM_OK && answer.rc != CM_DEALLOCATED_NORMAL)
+      return end_as_told(conv, answer.rc);
     if (answer.rc == CM_OK && answer.data.empty()) {
       TRACE(1, u"%s: no QAP data received\n", kIn);
       return check_secure_call(kIn, u"QapProcessInput", QAPERR_INVALID_FRAME);

@@ -5,8 +5,8 @@
 
 #include "gateway/conversation_table.h"
 
-// Protect what is to be sent, and unprotect what has come. They answer 0, 20 or the gateway's return
-// code; rc may be null. The result is good until the conversation's next call of either.
+// Protect what is to be sent, and unprotect what has come. They answer 0, 20 or the gateway's
+// return code; rc may be null. The result is good until the conversation's next call of either.
 //
 // A handshake waits without a time limit, and can end the conversation (cpic::EntryWatch). Its
 // messages are built in the entry's buffer at `header`, which afterwards holds the header of the

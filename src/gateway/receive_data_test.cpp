@@ -1,6 +1,5 @@
 #include "gateway/receive_data.h"
 
-#include "gateway/protected_conversation.h"
 #include "gateway/test_conversation.h"
 #include "platform/failing_allocations.h"
 
@@ -105,52 +104,6 @@ TEST_F(ReceiveData, PendingOnlyAsksForNothingAndRemembersNoTimeout) {
   EXPECT_TRUE(nothing_was_sent());
   EXPECT_EQ(receive().rc, CM_VEM_TIMEOUT_RETRY);
   EXPECT_EQ(request_of(request()), appc::RECEIVE);
-}
-
-// With a secure layer that puts '<' in front of a block.
-class ReceiveProtectedData : public ConversationTest {
- protected:
-  void SetUp() override {
-    connect();
-    conv->qap_state = QAP_ENABLED;
-    conv->qap_hdl = reinterpret_cast<QAP_HDL*>(&block);
-    cpic::secure_layer.end_session = [](QAP_HDL*) { return 0; };
-    cpic::secure_layer.protect = [](u8*, CpicConv*, u8*, const void* data, i32 length,
-                                    const u8** result, i32* result_length, const u8*, u32*) {
-      block = '<' + std::string(static_cast<const char*>(data), length);
-      *result = bytes_of(block.data());
-      *result_length = length + 1;
-      return u32{CM_OK};
-    };
-    cpic::secure_layer.unprotect = [](u8*, CpicConv*, u8*, const void* data, i32 length,
-                                      const u8** result, i32* result_length, u32*) {
-      *result = static_cast<const u8*>(data) + 1;
-      *result_length = length - 1;
-      return u32{(*result)[-1] == '<' ? CM_OK : CM_PRODUCT_SPECIFIC_ERROR};
-    };
-  }
-  static inline std::string block;
-};
-
-TEST_F(ReceiveProtectedData, ABlockComesWholeAndIsHandedOutInPieces) {
-  answer(answer_with(0, "<0123456"));
-  ASSERT_EQ(send("call"), CM_OK);
-  EXPECT_EQ(receive(4), (Received{CM_OK, "0123", 3, 0}));
-  EXPECT_EQ(receive(4), (Received{CM_OK, "456", 2, 1}));
-  const std::string sent = request();
-  EXPECT_EQ(sent[10], appc::GW_QAP_ACTIVE);
-  EXPECT_EQ(sent.substr(80), "<call" + four_bytes(5) + four_bytes(34048));
-  EXPECT_TRUE(nothing_was_sent());
-}
-
-TEST_F(ReceiveProtectedData, DataInTheClearEndsTheConversationAndThePartnerIsTold) {
-  answer(answer_with(0, "forged"));
-  EXPECT_EQ(receive(), (Received{CM_PRODUCT_SPECIFIC_ERROR}));
-  request();
-  const std::string sent = request();
-  EXPECT_EQ(request_of(sent), appc::DEALLOCATE);
-  EXPECT_EQ(sent.substr(32, 8), four_bytes(6) + four_bytes(766));
-  EXPECT_TRUE(is_gone());
 }
 
 }  // namespace receive_data_test

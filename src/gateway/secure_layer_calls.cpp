@@ -31,8 +31,8 @@ u32 start_secure_layer(const VEM_UC* call, const VEM_UC* library, bool as_initia
   // Always, so that the library of a start that has failed is not tried again unasked.
   if (!qap.initialised) QapSetParamU(QAP_PARAM_LIBRARY, library != nullptr ? library : u"", 0);
   u8 is_available = 0;
-  const i32 code =
-      QapInit(as_initiator ? QAP_PROGRAM_CLIENT : QAP_PROGRAM_PLAIN, nullptr, &is_available, nullptr);
+  const i32 code = QapInit(as_initiator ? QAP_PROGRAM_CLIENT : QAP_PROGRAM_PLAIN, nullptr,
+                           &is_available, nullptr);
   if (code != QAP_OK) return check_secure_call(call, u"QapInit", code);
   is_started = true;
   return is_available != 0 ? CM_OK : fail<C_QAP_NOT_AVAILABLE>(CM_PRODUCT_SPECIFIC_ERROR, call);

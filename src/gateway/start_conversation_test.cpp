@@ -136,7 +136,7 @@ TEST_F(StartConversation, AFailureLeavesNeitherEntryNorConnection) {
   } cases[] = {{answer_with(2), 6, nullptr, 2, "772"},
                {"short", 6, nullptr, 20, "239"},
                {"", 7, nullptr, 20, "246"},
-               {"", 6, &protection, 20, "768"},
+               {"", 6, &protection, 20, "-1"},
                {"", 6, nullptr, 20, "-5"}};
   for (const auto& [answer, version, qap, code, error] : cases) {
     STIGetGlob()->timeout = answer.empty() ? 20 : -1;

@@ -192,7 +192,7 @@ i32 check_target(QAP_HDL* session, QapBytes key, bool* is_meant) {
           QapPSetNewName(session, &target, key.data(), static_cast<u32>(key.size()), true)) {
     QAP_TRACE(2, "%s(): parsing of supplied\n    canonical name failed (%s)\n", kFrameIn,
               QapErrName(code));
-    session->error_nesting = 0;  // passed over, so it must not stand for a later failure
+    session->error_captured = false;  // passed over, so it must not stand for a later failure
     return QAP_OK;
   }
   if (session->own_name.empty()) {

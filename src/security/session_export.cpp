@@ -142,10 +142,7 @@ struct Exports {
   std::unique_ptr<Parked> parked;
 };
 
-Exports& exports() {
-  static platform::Lasting<Exports> all;
-  return *all;
-}
+constinit platform::Lasting<Exports> exports;
 
 void swap_objects(Parked* place, QAP_HDL* session) {
   std::swap(place->context, session->context);
@@ -159,13 +156,13 @@ i32 park(QAP_HDL* session, u64* ticket) {
   while (*ticket == 0) platform::random_bytes({reinterpret_cast<u8*>(ticket), sizeof *ticket});
   place->ticket = *ticket;
   swap_objects(place.get(), session);
-  place->next = std::move(exports().parked);
-  exports().parked = std::move(place);
+  place->next = std::move(exports->parked);
+  exports->parked = std::move(place);
   return QAP_OK;
 }
 
 bool fetch(u64 ticket, QAP_HDL* session) {
-  std::unique_ptr<Parked>* link = &exports().parked;
+  std::unique_ptr<Parked>* link = &exports->parked;
   while (*link != nullptr && (*link)->ticket != ticket) link = &(*link)->next;
   if (*link == nullptr) return false;
   swap_objects(link->get(), session);
@@ -221,8 +218,8 @@ struct Target {
 
 i32 find_room(const Target& target, u64 length, u8** room) {
   if (target.pointer != nullptr) {
-    const i32 code = QapPBufReserve(&exports().last, length, false);
-    *room = exports().last.bytes.get();
+    const i32 code = QapPBufReserve(&exports->last, length, false);
+    *room = exports->last.bytes.get();
     return code;
   }
   *room = target.buffer;
@@ -380,7 +377,6 @@ i32 QapQueryFixProcess(QAP_HDL* session, u8* fix_process) {
 }
 
 void release_exported_contexts() {
-  Exports& all = exports();
-  all.last = {};
-  while (all.parked != nullptr) all.parked = std::move(all.parked->next);
+  exports->last = {};
+  while (exports->parked != nullptr) exports->parked = std::move(exports->parked->next);
 }

@@ -7,6 +7,7 @@
 
 #include "security/call_frame.h"
 #include "security/credentials.h"
+#include "security/fixed_texts.h"
 #include "security/frames.h"
 #include "security/name_records.h"
 
@@ -128,8 +129,8 @@ bool offers(const QAP_HDL& session, i32 qop) {
 }
 
 // ---- Questions ---------------------------------------------------------------------------------
-i32 copy_cut(std::string_view text, char* buffer, u32 size) {
-  buffer[text.copy(buffer, size - 1)] = 0;
+i32 give_text(std::string_view text, char* buffer, u32 size) {
+  copy_cut({buffer, size}, text);
   return text.size() < size ? QAP_OK : QAPERR_BUFFER_TOO_SMALL;
 }
 
@@ -137,20 +138,20 @@ i32 give_adapter_name(const QAP_HDL* session, u32 slot, char* buffer, u32 size) 
   if (buffer == nullptr || size == 0) return QAPERR_FUNC_ARGS;
   *buffer = 0;
   if (!qap.active) {
-    return copy_cut("Internal Dummy QAP-Adapter -- no GSS-API library installed.\n", buffer, size);
+    return give_text("Internal Dummy QAP-Adapter -- no GSS-API library installed.\n", buffer, size);
   }
   if (session == nullptr && slot != 0) return QAPERR_NOT_AVAIL;
   // An acceptor learns from its partner which mechanism is spoken.
   if (session != nullptr && session->role == QAP_ACCEPT && session->peer_adapter_text[0] == 0) {
     return session->state < QAP_STATE_ESTABLISHED ? QAPERR_TRY_LATER : QAPERR_NOT_AVAIL;
   }
-  return copy_cut(qap.adapter->text, buffer, size);
+  return give_text(qap.adapter->text, buffer, size);
 }
 
 i32 give_peer_adapter_name(const QAP_HDL& session, char* buffer, u32 size) {
   if (buffer == nullptr || size == 0) return QAPERR_FUNC_ARGS;
   *buffer = 0;
-  if (session.peer_adapter_text[0] != 0) return copy_cut(session.peer_adapter_text, buffer, size);
+  if (session.peer_adapter_text[0] != 0) return give_text(session.peer_adapter_text, buffer, size);
   if (session.state == QAP_STATE_ESTABLISHED) return QAPERR_INTERNAL;
   const bool is_under_way =
       session.state != QAP_STATE_NONE && session.state < QAP_STATE_ESTABLISHED;
@@ -167,7 +168,7 @@ i32 give_identity(QAP_HDL* session, char* buffer, u32 size, u32 role, bool check
       return code;
   }
   const std::string_view name = session->own_name.text;
-  return name.size() < size ? copy_cut(name, buffer, size) : QAPERR_BUFFER_TOO_SMALL;
+  return name.size() < size ? give_text(name, buffer, size) : QAPERR_BUFFER_TOO_SMALL;
 }
 
 }  // namespace
@@ -217,7 +218,7 @@ i32 set_role_up(QAP_HDL* session, QapRole role, u32 size_hint) {
 
 void QapPSessionCleanup(QAP_HDL* session, bool release_gss_objects, bool release_buffers) {
   session->last_status = {};
-  session->error_nesting = 0;
+  session->error_captured = false;
   if (release_gss_objects) {
     session->credentials.reset();
     session->gss_name.reset();

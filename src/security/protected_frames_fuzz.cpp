@@ -1,0 +1,72 @@
+// Frames from anybody on the way. The reader must find what it reports inside the input; and an
+// established session must hand out no data as good but what its partner has sent, and nothing
+// readable to the partner. The first byte chooses the side, the quality of protection, and whether
+// a true frame comes first.
+#include <cstdlib>
+
+#include "security/test_mechanisms.h"
+#include "security/test_sessions.h"
+
+namespace {
+
+using namespace session_test;
+
+void require(bool holds) {
+  if (!holds) std::abort();
+}
+
+// The test mechanism has no secret, so a frame that claims protection may well pass as the
+// partner's.
+bool read_frames(QapBytes input) {
+  QAP_HDL session;
+  bool claims_protection = false;
+  require(traceable_length(input) <= input.size());
+  for (QapParsedFrame frame; UnFrame(&session, input, &frame) == QAP_OK;
+       input = input.subspan(frame.whole.size())) {
+    const auto is_inside = [&](QapBytes part) {
+      return part.empty() || (part.data() >= input.data() + kQapHeaderLength &&
+                              part.data() + part.size() <= input.data() + frame.whole.size());
+    };
+    require(frame.whole.size() >= kQapHeaderLength && frame.whole.size() <= input.size());
+    require(is_inside(frame.token) && is_inside(frame.data));
+    for (const QapBytes field : frame.fields) require(is_inside(field));
+    claims_protection |= frame.type == FR_DATA_MIC || frame.type == FR_DATA_WRAP;
+  }
+  return claims_protection;
+}
+
+void attack(u8 choice, QapBytes input, bool claims_protection) {
+  const i32 qop = (choice & 2) != 0 ? QAP_QOP_INTEGRITY : QAP_QOP_PRIVACY;
+  const Session client, server;
+  require(QapSetQOP(client, qop, qop, qop) == QAP_OK && QapSetQOP(server, qop, qop, qop) == QAP_OK);
+  require(QapSessionInitiator(client, 1, 0, "p:server") == QAP_OK);
+  require(QapSessionAcceptor(server, 0) == QAP_OK);
+  require(carry(client, server).ends_with("=hello"));
+  const Session& victim = (choice & 1) != 0 ? client : server;
+  const Session& partner = (choice & 1) != 0 ? server : client;
+  const std::string name = victim->peer_name.text;
+
+  const std::string true_data = (choice & 4) != 0 ? "true" : "";
+  const std::string joined = partner.output(true_data).frame + std::string(as_text(input));
+  const Step step = victim.input(true_data.empty() ? as_text(input) : joined);
+  require(step.data.starts_with(true_data));
+  require(step.code != QAP_OK || claims_protection || step.data == true_data);
+  require(victim->peer_name.text == name && victim->qop.use >= qop && victim->qop.min >= qop);
+
+  const Step next = victim.output("secret");
+  require(!next.done || type_of(next.frame) >= FR_DATA_OPEN + static_cast<u32>(qop) - 1);
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const u8* bytes, std::size_t size) {
+  static const LoadedMechanism mechanism;
+  static const i32 start = start_security(QAP_PROGRAM_PLAIN);
+  static const int objects = mechanism->live_objects;
+  require(start == QAP_OK);
+  if (size == 0) return 0;
+  const QapBytes input(bytes + 1, size - 1);
+  attack(bytes[0], input, read_frames(input));
+  require(mechanism->live_objects == objects);
+  return 0;
+}

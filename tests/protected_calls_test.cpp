@@ -1,0 +1,335 @@
+// Whole calls that are protected, through the stand-in gateway and the public interface alone: with
+// real Kerberos, and with the test mechanism where time has to pass.
+#include <dlfcn.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "remote_calls.h"
+#include "stand_in/kerberos_realm.h"
+#include "stand_in/test_mechanism.h"
+
+namespace protected_calls_test {
+
+using namespace remote;
+using namespace std::literals;
+using stand_in::Bytes;
+using Blocks = std::vector<Bytes>;
+
+constexpr uint8_t kInit = 2, kOpen = 7, kSigned = 8, kEncrypted = 9;
+uint8_t type_of(const Bytes& frame) { return frame.at(8); }
+
+constexpr VEM_UC kSecret[] = u"zzzzzzzz";
+bool shows_secret(const std::string& bytes) {
+  return bytes.find("zzzz") != bytes.npos || bytes.find("z\0z\0z\0"s) != bytes.npos ||
+         bytes.find("z.z.z.") != bytes.npos;
+}
+
+std::string partner_of(ZOP_HANDLE connection) {
+  VEM_UC name[256];
+  return ZopQapPartnerNameU(connection, name, 256) == ZOP_OK ? narrow(name) : last_error().message;
+}
+
+std::string contents_of(const std::filesystem::path& file) {
+  std::ostringstream text;
+  text << std::ifstream(file).rdbuf();
+  return text.str();
+}
+
+// Both sides live in this process. `wire` gets all that they send.
+class ProtectedSite : public Test {
+ protected:
+  explicit ProtectedSite(std::string library_name) : library(std::move(library_name)) {
+    ZopInstallFunctionU(
+        u"Z_WHO",
+        [](ZOP_HANDLE connection) {
+          caller = partner_of(connection);
+          return serve_add(connection);
+        },
+        nullptr);
+  }
+
+  stand_in::GatewayOptions options() {
+    const auto start = [this](Arguments arguments) {
+      arguments.insert(arguments.end(), {"QAP_MYNAME=p:server", "QAP_LIB=" + library});
+      site.add_server([arguments] { return serve(accept(arguments)); });
+      return true;
+    };
+    const auto observe = [this](stand_in::ByteView message) {
+      const std::lock_guard lock(mutex);
+      wire.append(message.begin(), message.end());
+    };
+    return {.start_program = start, .observe = observe};
+  }
+  std::string sent() {
+    const std::lock_guard lock(mutex);
+    return wire;
+  }
+  int frames_of(uint8_t type) {
+    const std::string bytes = sent(), head = "QAPFRAME"s + static_cast<char>(type);
+    int count = 0;
+    for (std::size_t at = 0; (at = bytes.find(head, at)) != bytes.npos; ++at) ++count;
+    return count;
+  }
+
+  Server& register_server(const std::string& more = "-Q8") {
+    Arguments arguments = site.registration();
+    arguments.insert(arguments.end(), {"-L" + library, "-Sp:server", more});
+    const ZOP_HANDLE connection = accept(arguments);
+    EXPECT_TRUE(site.gateway().await_registration("ORDERS"));
+    return site.add_server([=] { return serve(connection); });
+  }
+
+  std::string protection() const {
+    return "QAP_MODE=1 QAP_LIB=" + library + " QAP_PARTNERNAME=p:server ";
+  }
+  ZOP_HANDLE open(const std::string& more = "", Partner partner = Partner::kStarted) {
+    return site.open(partner, protection() + more);
+  }
+
+  // Why the open or the first call fails.
+  std::string refusal(const std::string& text, Partner partner = Partner::kRegistered) {
+    Error error;
+    const ZOP_HANDLE connection = site.open(partner, text, &error);
+    if (connection == 0) return error.message;
+    return add(connection, 1, 2).rc != ZOP_OK ? last_error().message : "none";
+  }
+
+  static inline std::string caller;
+  const std::string library;
+  std::mutex mutex;
+  std::string wire;
+  Site site{options()};
+};
+
+// The realm comes first: it sets variables, and must outlive the servers.
+class ProtectedCalls : protected stand_in::KerberosRealm, public ProtectedSite {
+ protected:
+  explicit ProtectedCalls(int ticket_seconds = 36000)
+      : KerberosRealm(ticket_seconds), ProtectedSite(stand_in::kKerberosLibrary) {}
+};
+
+testing::AssertionResult says(const std::string& message, std::string_view part) {
+  return message.find(part) != message.npos ? testing::AssertionSuccess()
+                                            : testing::AssertionFailure() << message;
+}
+
+TEST_F(ProtectedCalls, BothSidesAreProvenAtEveryQuality) {
+  register_server("-Q1");
+  for (const auto& [quality, type] : {std::pair{"3", kEncrypted}, {"2", kSigned}, {"1", kOpen}}) {
+    EXPECT_EQ(frames_of(type), 0);
+    const ZOP_HANDLE connection = open("QAP_QOP="s + quality, Partner::kRegistered);
+    EXPECT_EQ(add(connection, 20, 22, u"Z_WHO"), (Sum{ZOP_OK, 42}));
+    EXPECT_EQ(echo(connection, kSecret), kSecret);
+    EXPECT_EQ(caller, "p:alice@ZOP.TEST");
+    EXPECT_EQ(partner_of(connection), "p:server@ZOP.TEST");
+    EXPECT_GE(frames_of(type), 4);
+    EXPECT_EQ(shows_secret(sent()), type != kEncrypted);
+    ZopCloseU(connection);
+  }
+}
+
+TEST_F(ProtectedCalls, CarryLongTablesAndCallsBackHoweverBlocksAreJoined) {
+  register_server();
+  for (const Partner partner : {Partner::kRegistered, Partner::kStarted}) {
+    for (const bool joins_blocks : {false, true}) {
+      site.gateway().misbehave({.joins_blocks = joins_blocks});
+      const ZOP_HANDLE connection = open("", partner);
+      Lines lines = random_lines(3000);
+      EXPECT_EQ(mirror(connection, &lines), ZOP_OK) << last_error().message;
+      EXPECT_TRUE(lines == mirrored(random_lines(3000)));
+      EXPECT_EQ(add(connection, 2, 20, u"Z_ADD_TWICE"), (Sum{ZOP_OK, 42}));
+      ZopCloseU(connection);
+    }
+  }
+  EXPECT_EQ(frames_of(kOpen) + frames_of(kSigned), 0);
+}
+
+TEST_F(ProtectedCalls, ThePartnersKeyIsThatOfItsName) {
+  const ZOP_HANDLE connection = open();
+  uint32_t mode = 0, length = 0, converted_length = 0;
+  uint8_t key[200] = {}, converted[200] = {};
+  VEM_UC name[100];
+  EXPECT_EQ(ZopQapModeU(connection, &mode), ZOP_OK);
+  EXPECT_EQ(mode, 1u);
+  EXPECT_EQ(ZopQapPartnerAclKeyU(connection, key, 200, &length), ZOP_OK);
+  EXPECT_EQ(ZopQapNameToAclKeyU(nullptr, u"p:server", converted, 200, &converted_length, nullptr),
+            ZOP_OK);
+  EXPECT_EQ(Bytes(key, key + length), Bytes(converted, converted + converted_length));
+  ASSERT_EQ(ZopQapAclKeyToNameU(nullptr, key, length, name, 100, nullptr), ZOP_OK);
+  EXPECT_EQ(narrow(name), "p:server@ZOP.TEST");
+}
+
+TEST_F(ProtectedCalls, EachRefusalSaysWhyAndTheServerServesTheNextClient) {
+  log_on("nobody");
+  register_server();
+  EXPECT_TRUE(
+      says(refusal(protection() + "QAP_LIB=libnowhere.so"), "Unable to load the GSS-API DLL"));
+  EXPECT_TRUE(says(refusal(protection()), "No credentials"));
+  log_on("bob");
+  EXPECT_TRUE(says(refusal(protection() + "QAP_PARTNERNAME=p:unknown"), "not found in Kerberos"));
+  EXPECT_TRUE(says(refusal(protection() + "QAP_PARTNERNAME=p:other"), "QAPERR_WRONG_TARGET"));
+  EXPECT_TRUE(says(refusal(""), "SECURITY_NOT_VALID"));
+  EXPECT_EQ(add(open("", Partner::kRegistered), 1, 2, u"Z_WHO"), (Sum{ZOP_OK, 3}));
+  EXPECT_EQ(caller, "p:bob@ZOP.TEST");
+}
+
+TEST_F(ProtectedCalls, WhoeverAsksForProtectionSendsNothingInTheClear) {
+  site.register_server();
+  ASSERT_TRUE(site.gateway().await_registration("ORDERS"));
+  EXPECT_TRUE(says(refusal(protection()), "SECURITY_NOT_VALID"));
+
+  const std::string place = "TYPE=R\nPROGID=ORDERS\nGWHOST=127.0.0.1\nGWSERV=" + site.port + "\n";
+  std::ofstream("vemzop.ini") << "DEST=CLEAR\n"
+                              << place << "DEST=SAFE\n"
+                              << place
+                              << "QAP_MODE=1\nQAP_PARTNERNAME=p:server\nQAP_LIB=" << library
+                              << "\n";
+  EXPECT_TRUE(says(refusal("DEST=CLEAR QAP_MODE=1"), "not a protected one"));
+  EXPECT_TRUE(says(refusal("DEST=CLEAR QAP_MODE=ON"), "QAP_MODE value invalid"));
+  EXPECT_TRUE(says(refusal("DEST=SAFE QAP_MODE=1 QAP_PARTNERNAME=p:other"), "QAP_PARTNERNAME"));
+  EXPECT_TRUE(says(refusal("DEST=SAFE QAP_MODE=1 QAP_QOP=3"), "QAP_QOP"));
+  EXPECT_TRUE(says(refusal("DEST=SAFE " + protection()), "SECURITY_NOT_VALID"));
+  EXPECT_EQ(sent().find("Z_ADD"), std::string::npos);
+  EXPECT_EQ(refusal("DEST=CLEAR QAP_MODE=0"), "none");
+  EXPECT_NE(sent().find("Z_ADD"), std::string::npos);
+}
+
+TEST_F(ProtectedCalls, NoTraceShowsTheirData) {
+  setenv("CPIC_TRACE", "3", 1);
+  register_server("-Q2");
+  for (const Partner partner : {Partner::kRegistered, Partner::kStarted}) {
+    for (const char* quality : {"2", "3"}) {
+      const ZOP_HANDLE connection = open("TRACE=1 QAP_QOP="s + quality, partner);
+      EXPECT_EQ(echo(connection, kSecret), kSecret);
+      ZopCloseU(connection);
+    }
+  }
+  std::fflush(nullptr);
+  std::string traces;
+  for (const auto& file : std::filesystem::directory_iterator(folder.path)) {
+    traces += contents_of(file);
+  }
+  EXPECT_TRUE(traces.find("FR_DATA_MIC") != traces.npos && traces.find("Z_ECHO") != traces.npos);
+  EXPECT_FALSE(shows_secret(traces));
+}
+
+// Each attack strikes one block in the middle of a long table, on its way there or back.
+TEST_F(ProtectedCalls, NothingThatSomebodyOnTheWayDoesReachesAProgram) {
+  Bytes held;
+  const auto plain = [](const Bytes& like) {
+    Bytes frame(like.begin(), like.begin() + 24);
+    frame[8] = kOpen;
+    stand_in::set_number(frame, 12, 4, 0);
+    stand_in::set_number(frame, 16, 4, 100);
+    frame.resize(124, 'x');
+    return frame;
+  };
+  const std::pair<const char*, std::function<Blocks(Bytes)>> attacks[] = {
+      {"changes",
+       [](Bytes block) {
+         block[block.size() / 2] ^= 1;
+         return Blocks{block};
+       }},
+      {"cuts",
+       [](Bytes block) {
+         block.pop_back();
+         return Blocks{block};
+       }},
+      {"repeats",
+       [](Bytes block) {
+         return Blocks{block, block};
+       }},
+      {"drops", [](Bytes) { return Blocks{}; }},
+      {"reorders",
+       [&](Bytes block) {
+         held = block;
+         return Blocks{};
+       }},
+      {"invents",
+       [&](Bytes block) {
+         return Blocks{plain(block), block};
+       }},
+      {"unframes", [](Bytes block) { return Blocks{Bytes(block.begin() + 24, block.end())}; }},
+  };
+  for (const char* quality : {"2", "3"}) {
+    for (const bool on_the_way_there : {true, false}) {
+      for (const auto& [name, attack] : attacks) {
+        SCOPED_TRACE(name + " at "s + quality + (on_the_way_there ? " there" : " back"));
+        site.gateway().misbehave({});
+        const ZOP_HANDLE connection = open("QAP_QOP="s + quality);
+        ASSERT_EQ(add(connection, 1, 2), (Sum{ZOP_OK, 3}));
+        site.gateway().misbehave(
+            {.intercept = [&, count = 0](Bytes block, bool from_client) mutable {
+              if (from_client != on_the_way_there) return Blocks{block};
+              if (++count == 2) return attack(block);
+              return held.empty() ? Blocks{block} : Blocks{block, std::exchange(held, {})};
+            }});
+        Lines lines = random_lines(1000);
+        EXPECT_NE(mirror(connection, &lines), ZOP_OK);
+        const Error own = last_error();
+        const Ending& server = site.last_server().await_end();
+        if (on_the_way_there) {
+          EXPECT_EQ(server.calls, 1);
+        }
+        EXPECT_TRUE(says((on_the_way_there ? server.error : own).message, "QAP ("));
+      }
+    }
+  }
+  site.gateway().misbehave({});
+}
+
+// Its first ticket lasts a few seconds beyond the watermark.
+struct ProtectedCallsWithAShortTicket : ProtectedCalls {
+  ProtectedCallsWithAShortTicket() : ProtectedCalls(605) {}
+};
+
+TEST_F(ProtectedCallsWithAShortTicket, GoOnWithTheNextTicket) {
+  const ZOP_HANDLE connection = open();
+  ASSERT_EQ(add(connection, 1, 2), (Sum{ZOP_OK, 3}));
+  std::string settings = contents_of(getenv("KRB5_CONFIG"));
+  std::ofstream("krb5.conf") << settings.replace(settings.find("605s"), 4, "9000s");
+  setenv("KRB5_CONFIG", (folder.path / "krb5.conf").c_str(), 1);
+  setenv("KRB5CCNAME", "MEMORY:next", 1);
+  for (int tenths = 0; tenths < 200 && frames_of(kInit) == 1; ++tenths) {
+    std::this_thread::sleep_for(100ms);
+    ASSERT_EQ(add(connection, 1, tenths, u"Z_WHO"), (Sum{ZOP_OK, 1 + tenths}));
+  }
+  EXPECT_EQ(echo(connection, kSecret), kSecret);
+  EXPECT_EQ(frames_of(kInit), 2);
+  EXPECT_EQ(caller, "p:alice@ZOP.TEST");
+}
+
+class ProtectedCallsOverTime : public ProtectedSite {
+ protected:
+  ProtectedCallsOverTime() : ProtectedSite(stand_in::kPlainMechanism) {
+    mechanism = static_cast<stand_in::TestMechanism*>(
+        dlsym(dlopen(library.c_str(), RTLD_NOW), "test_mechanism"));
+    ZopInstallFunctionU(
+        u"Z_SLOW",
+        [](ZOP_HANDLE connection) {
+          mechanism->clock += 35500;
+          return serve_add(connection);
+        },
+        nullptr);
+  }
+  static inline stand_in::TestMechanism* mechanism;
+};
+
+TEST_F(ProtectedCallsOverTime, WhoeverIsAboutToSendRenewsTheContext) {
+  const ZOP_HANDLE connection = open();
+  EXPECT_EQ(add(connection, 1, 2, u"Z_SLOW"), (Sum{ZOP_OK, 3}));
+  EXPECT_EQ(frames_of(kInit), 2);
+
+  mechanism->clock += 35500;
+  Lines lines = random_lines(1000);
+  EXPECT_EQ(mirror(connection, &lines), ZOP_OK) << last_error().message;
+  EXPECT_TRUE(lines == mirrored(random_lines(1000)));
+  EXPECT_EQ(frames_of(kInit), 3);
+
+  mechanism->credentials_lifetime = 500;  // so the server's request is rejected
+  EXPECT_EQ(add(connection, 3, 4, u"Z_SLOW"), (Sum{ZOP_OK, 7}));
+  EXPECT_EQ(frames_of(kInit), 3);
+}
+
+}  // namespace protected_calls_test
