@@ -26,9 +26,11 @@ bool is_still_held(const HeldEntry& entry) {
 
 void take_conversation(ZopDriverBlock* block) {
   CpixDrvBlock& state = block->cpix;
-  state.conversation = hold(STISearchConv(state.conv_id.data(), 0));
+  CpicConv* const conv = STISearchConv(state.conv_id.data(), 0);
+  state.conversation = hold(conv);
   if (ZopCntl* connection = zop_get_cntl(block->own_handle)) {
     connection->conversation_id = state.conv_id;
+    if (conv != nullptr && conv->qap_state == QAP_ENABLED) connection->qap_protected = true;
   }
 }
 

@@ -161,8 +161,6 @@ i32 zop_cpix_accept(ZopDriverBlock* block, void* argv, u32) {
   VEM_CMACCP(static_cast<VEM_UC**>(argv));
   if (CMACCP(state.conv_id.data(), &state.last_rc) != CM_OK) return cpix::fail_call(u"CMACCP");
   cpix::take_conversation(block);
-  cpix::connection_of(block).qap_protected =
-      STISearchConv(state.conv_id.data(), 0)->qap_state == QAP_ENABLED;
   state.closed = false;
   state.check_first = true;
   return succeed(state);
