@@ -45,7 +45,7 @@ u8* put16(u8* at, std::size_t value) {
   return at + 2;
 }
 u8* put32(u8* at, std::size_t value) { return put16(put16(at, value >> 16), value); }
-u8* put(u8* at, QapBytes bytes) { return std::ranges::copy(bytes, at).out; }
+u8* put(u8* at, QapBytes bytes) { return std::copy_n(bytes.data(), bytes.size(), at); }
 
 bool has_header(QapBytes bytes) {
   return bytes.size() >= kQapHeaderLength && as_text(bytes).starts_with(kTag);

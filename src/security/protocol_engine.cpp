@@ -198,7 +198,7 @@ i32 QapPFrameIn(QAP_HDL* session, QapBytes* input, QapBytes* data) {
 
 void join(QAP_HDL* session, QapBytes data) {
   QapBuf& joined = session->joined;
-  std::ranges::copy(data, joined.bytes.get() + joined.used);
+  std::copy_n(data.data(), data.size(), joined.bytes.get() + joined.used);
   joined.used += static_cast<u32>(data.size());
 }
 
