@@ -1,7 +1,8 @@
 // What protection costs, with Kerberos and AES-256. First the way of a message through two sessions
 // beside the bare work of the GSS-API library on the same bytes and the same contexts: 0.91 times
-// as fast would mean that our share is a tenth of the library's. Then whole calls through a
-// gateway, protected and in the clear; the server and the gateway are processes of their own.
+// as fast would mean that our share is a tenth of the library's. Ours includes asking the library
+// how long the context has left. Then whole calls through a gateway, protected and in the clear;
+// the server and the gateway are processes of their own.
 
 #include <random>
 #include <vector>

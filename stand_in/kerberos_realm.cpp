@@ -1,6 +1,7 @@
 #include "stand_in/kerberos_realm.h"
 
 #include <arpa/inet.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -64,6 +65,9 @@ void set_variable(const char* name, const std::string& value) { setenv(name, val
 }  // namespace
 
 KerberosRealm::KerberosRealm(int ticket_seconds) {
+  // It stays for good: unloaded, it loses what it remembers of a thread's errors, and a leak
+  // checker would blame the test.
+  dlopen(kKerberosLibrary, RTLD_NOW | RTLD_NODELETE);
   std::string name = std::filesystem::temp_directory_path() / "zop_realm_XXXXXX";
   if (mkdtemp(name.data()) == nullptr) throw std::runtime_error("no folder for the Kerberos realm");
   folder_ = name;
