@@ -84,7 +84,13 @@ class ProtectedSite : public Test {
     return "QAP_MODE=1 QAP_LIB=" + library + " QAP_PARTNERNAME=p:server ";
   }
   ZOP_HANDLE open(const std::string& more = "", Partner partner = Partner::kStarted) {
-    return site.open(partner, protection() + more);
+    // The arguments of a started program hold for the clients in its process too.
+    const std::string own_name = partner == Partner::kStarted ? "QAP_MYNAME=p:alice " : "";
+    const ZOP_HANDLE connection = site.open(partner, protection() + own_name + more);
+    if (partner == Partner::kExclusive) {
+      EXPECT_EQ(set_exclusive(connection), ZOP_OK) << last_error().message;
+    }
+    return connection;
   }
 
   // Why the open or the first call fails.
@@ -115,10 +121,10 @@ testing::AssertionResult says(const std::string& message, std::string_view part)
 }
 
 TEST_F(ProtectedCalls, BothSidesAreProvenAtEveryQuality) {
-  register_server("-Q1");
   for (const auto& [quality, type] : {std::pair{"3", kEncrypted}, {"2", kSigned}, {"1", kOpen}}) {
     EXPECT_EQ(frames_of(type), 0);
-    const ZOP_HANDLE connection = open("QAP_QOP="s + quality, Partner::kRegistered);
+    register_server("-Q1");
+    const ZOP_HANDLE connection = open("QAP_QOP="s + quality, Partner::kExclusive);
     EXPECT_EQ(add(connection, 20, 22, u"Z_WHO"), (Sum{ZOP_OK, 42}));
     EXPECT_EQ(echo(connection, kSecret), kSecret);
     EXPECT_EQ(caller, "p:alice@ZOP.TEST");
@@ -130,9 +136,9 @@ TEST_F(ProtectedCalls, BothSidesAreProvenAtEveryQuality) {
 }
 
 TEST_F(ProtectedCalls, CarryLongTablesAndCallsBackHoweverBlocksAreJoined) {
-  register_server();
-  for (const Partner partner : {Partner::kRegistered, Partner::kStarted}) {
+  for (const Partner partner : {Partner::kExclusive, Partner::kStarted}) {
     for (const bool joins_blocks : {false, true}) {
+      if (partner == Partner::kExclusive) register_server();
       site.gateway().misbehave({.joins_blocks = joins_blocks});
       const ZOP_HANDLE connection = open("", partner);
       Lines lines = random_lines(3000);
@@ -160,7 +166,7 @@ TEST_F(ProtectedCalls, ThePartnersKeyIsThatOfItsName) {
   EXPECT_EQ(narrow(name), "p:server@ZOP.TEST");
 }
 
-TEST_F(ProtectedCalls, EachRefusalSaysWhyAndTheServerServesTheNextClient) {
+TEST_F(ProtectedCalls, EachRefusalSaysWhyAndTheNextOpenWorks) {
   log_on("nobody");
   register_server();
   EXPECT_TRUE(
@@ -168,7 +174,11 @@ TEST_F(ProtectedCalls, EachRefusalSaysWhyAndTheServerServesTheNextClient) {
   EXPECT_TRUE(says(refusal(protection()), "No credentials"));
   log_on("bob");
   EXPECT_TRUE(says(refusal(protection() + "QAP_PARTNERNAME=p:unknown"), "not found in Kerberos"));
+  EXPECT_EQ(site.last_server().await_end().calls, 0);  // as after any conversation that breaks
+  register_server();
   EXPECT_TRUE(says(refusal(protection() + "QAP_PARTNERNAME=p:other"), "QAPERR_WRONG_TARGET"));
+  EXPECT_EQ(site.last_server().await_end().calls, 0);
+  register_server();
   EXPECT_TRUE(says(refusal(""), "SECURITY_NOT_VALID"));
   EXPECT_EQ(add(open("", Partner::kRegistered), 1, 2, u"Z_WHO"), (Sum{ZOP_OK, 3}));
   EXPECT_EQ(caller, "p:bob@ZOP.TEST");
@@ -195,8 +205,12 @@ TEST_F(ProtectedCalls, WhoeverAsksForProtectionSendsNothingInTheClear) {
   EXPECT_NE(sent().find("Z_ADD"), std::string::npos);
 }
 
-TEST_F(ProtectedCalls, NoTraceShowsTheirData) {
-  setenv("CPIC_TRACE", "3", 1);
+struct DeveloperTrace {
+  DeveloperTrace() { setenv("CPIC_TRACE", "3", 1); }  // before the library starts
+};
+struct TracedProtectedCalls : DeveloperTrace, ProtectedCalls {};
+
+TEST_F(TracedProtectedCalls, ShowNoneOfTheirData) {
   register_server("-Q2");
   for (const Partner partner : {Partner::kRegistered, Partner::kStarted}) {
     for (const char* quality : {"2", "3"}) {
@@ -210,7 +224,8 @@ TEST_F(ProtectedCalls, NoTraceShowsTheirData) {
   for (const auto& file : std::filesystem::directory_iterator(folder.path)) {
     traces += contents_of(file);
   }
-  EXPECT_TRUE(traces.find("FR_DATA_MIC") != traces.npos && traces.find("Z_ECHO") != traces.npos);
+  EXPECT_NE(traces.find("FR_DATA_MIC"), traces.npos);
+  EXPECT_NE(traces.find("Z_ECHO"), traces.npos);
   EXPECT_FALSE(shows_secret(traces));
 }
 

@@ -134,10 +134,10 @@ TEST(ProtectedOpening, OneCallOpensShakesHandsSendsAndReceives) {
   u8 id[8];
   char buffer[20] = "call";
   u32 send_length = 4, room = sizeof buffer, length = 0, unused;
-  EXPECT_EQ(VEM_CMVINIT(id, u"SAFE", nullptr, nullptr, nullptr, nullptr, nullptr, buffer,
-                        &send_length, &room, &unused, &length, &unused, &unused, nullptr,
-                        cpic::kOpSend | cpic::kOpReceive),
-            CM_DEALLOCATED_NORMAL);
+  EXPECT_EQ(
+      VEM_CMVINIT(id, u"SAFE", nullptr, nullptr, nullptr, nullptr, nullptr, buffer, &send_length,
+                  &room, &unused, &length, &unused, &unused, nullptr, kOpSend | kOpReceive),
+      CM_DEALLOCATED_NORMAL);
   EXPECT_EQ(std::string(buffer, length), "reply");
   EXPECT_EQ(served.get(), "call");
   EXPECT_EQ(opening.substr(80, 9), "QAPFRAME\2");

@@ -55,6 +55,7 @@ void place_watermark(QAP_HDL* session, u32 lifetime) {
   if (i64{lifetime} <= session->refresh_watermark) {
     session->refresh_watermark = static_cast<i32>(lifetime / 2);
   }
+  // So too for an initiator that is done before it has heard its partner.
   if (session->peer_version < kFirstVersionWithRefresh) session->refresh_watermark = -1;
 }
 

@@ -93,6 +93,8 @@ struct Pair {
     EXPECT_EQ(QapSetQOP(client, qop, QAP_QOP_MAX_DEFAULT, qop), 0);
     EXPECT_EQ(QapSetQOP(server, qop, QAP_QOP_MAX_DEFAULT, qop), 0);
     EXPECT_EQ(QapSessionInitiator(client, mutual, 0, target), 0);
+    if (mutual == 0)
+      client->peer_version = kQapFrameVersion;  // else it leaves the first renewal to the server
     EXPECT_EQ(QapSetMyName(server, "p:server"), 0);
     EXPECT_EQ(QapSessionAcceptor(server, 0), 0);
   }
