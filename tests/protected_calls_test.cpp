@@ -275,9 +275,9 @@ TEST_F(ProtectedCalls, NothingThatSomebodyOnTheWayDoesReachesAProgram) {
         const ZOP_HANDLE connection = open("QAP_QOP="s + quality);
         ASSERT_EQ(add(connection, 1, 2), (Sum{ZOP_OK, 3}));
         site.gateway().misbehave(
-            {.intercept = [&, count = 0](Bytes block, bool from_client) mutable {
+            {.intercept = [&, strike = attack, count = 0](Bytes block, bool from_client) mutable {
               if (from_client != on_the_way_there) return Blocks{block};
-              if (++count == 2) return attack(block);
+              if (++count == 2) return strike(block);
               return held.empty() ? Blocks{block} : Blocks{block, std::exchange(held, {})};
             }});
         Lines lines = random_lines(1000);
