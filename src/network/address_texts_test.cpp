@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "network/network_calls.h"
 #include "trace/trace_test_fixture.h"
 
 namespace address_texts_test {
@@ -24,6 +25,17 @@ TEST(AddressTexts, ShowAddressesAndPorts) {
   EXPECT_EQ(NiAdrToStr2(&address, buffer, 15), NIETOO_SMALL);
   EXPECT_EQ(NiSrvToStr2(1, buffer, 5), NIETOO_SMALL);
   EXPECT_EQ(NiSrvToStrL2(1, nullptr, 12), NIEINVAL);
+  EXPECT_EQ(NiCpStrToU16("a\xE4", buffer, 3), 0);
+  EXPECT_EQ(buffer, std::u16string(u"a\xE4"));
+  EXPECT_EQ(NiCpStrToU16("abc", buffer, 3), NIETOO_SMALL);
+}
+
+TEST(AddressTexts, KnowTheOwnHost) {
+  const u32 foreign = NiHtonl(0xCB007101);  // 203.0.113.1, which no host has
+  for (const u32* address : {&kLoopbackAddress, &foreign, static_cast<const u32*>(nullptr)}) {
+    EXPECT_EQ(NiLocalCheck(address), address == &kLoopbackAddress);
+    EXPECT_EQ(NiAddrIsLocal(address), address == &kLoopbackAddress);
+  }
 }
 
 TEST(AddressTexts, HideThePasswordsOfRoutes) {

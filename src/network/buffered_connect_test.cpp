@@ -4,6 +4,7 @@
 
 #include "network/buffered_input.h"
 #include "network/buffered_test_fixture.h"
+#include "network/handle_settings.h"
 #include "network/output_queue.h"
 #include "network/router_routes.h"
 #include "trace/error_record.h"
@@ -55,6 +56,29 @@ TEST_F(BufferedConnect, ByNameAndByAddress) {
 
   EXPECT_EQ(NiConnect(u"127.0.0.1", service.c_str(), 0, &hdl), 0);
   EXPECT_EQ(NiHdlToRec(hdl)->buf_ext, nullptr);
+}
+
+// Only a router learns that an unbuffered connection is going to be raw.
+TEST_F(BufferedConnect, CanBeRaw) {
+  ASSERT_EQ(NiBufRawConnect(u"127.0.0.1", service.c_str(), kPatience, &hdl), 0);
+  EXPECT_EQ(NiWrite(hdl, "abc", 3, 0, nullptr), 0);
+  EXPECT_EQ(listener.accept().receive(3), "abc");
+  NiCloseHandle(hdl);
+
+  ASSERT_EQ(Ni2RawConnect(&kLoopbackAddress, NiNtohs(listener.port()), kPatience, &hdl), 0);
+  EXPECT_EQ(NiHdlToRec(hdl)->buf_ext, nullptr);
+  const TestPeer peer = listener.accept();
+  EXPECT_EQ(NiCloseHandleKP(hdl), 0);
+  EXPECT_TRUE(peer.at_end());
+
+  const std::u16string route = u"/H/127.0.0.1/S/" + service + u"/H/app";
+  std::thread partner([this] {
+    const TestPeer router = listener.accept();
+    EXPECT_EQ(receive_message(router)[offsetof(NI_ROUTE, talkmode)], RAW_IO);
+    router.send(kPong);
+  });
+  EXPECT_EQ(NiRawConnect(route.c_str(), u"gw", kPatience, &hdl), 0);
+  partner.join();
 }
 
 TEST_F(BufferedConnect, NeedsItsArguments) {
@@ -205,6 +229,33 @@ TEST(BufferedAccept, GivesBufferedHandles) {
   NiHandle none = 1;
   EXPECT_EQ(NiBufAccept(accepted, kPatience, &none, nullptr), NIEINVAL);
   EXPECT_EQ(none, kNoHandle);
+}
+
+TEST(BufferedAccept, AtAnAddressOrAService) {
+  const auto accepts_buffered = [](NiHandle listening, u16 port) {
+    const TestPeer peer = TestPeer::connected_to(NiHtons(port));
+    NiHandle accepted = kNoHandle;
+    const bool is_buffered = NiAccept(listening, kPatience, &accepted, nullptr) == 0 &&
+                             NiHdlToRec(accepted)->buf_ext != nullptr;
+    EXPECT_NE(accepted, kNoHandle);
+    NiICloseAll();
+    return is_buffered;
+  };
+  u16 port = 0;
+  NiHandle listening = kNoHandle;
+  ASSERT_EQ(NiBuf3Listen(&port, &kLoopbackAddress, &listening), 0);
+  u32 address = 0;
+  EXPECT_EQ(NiHdlGetName(listening, &address, &port, nullptr), 0);
+  EXPECT_EQ(address, kLoopbackAddress);
+  EXPECT_TRUE(accepts_buffered(listening, port));
+  for (const auto listen : {NiBufListen, NiListen}) {
+    ASSERT_EQ(listen(u"0", &listening), 0);
+    EXPECT_EQ(NiHdlGetName(listening, &address, &port, nullptr), 0);
+    NiHandle second = 1;
+    EXPECT_EQ(listen(number(NiHtons(port)).c_str(), &second), NIESERV_USED);
+    EXPECT_EQ(second, kNoHandle);
+    EXPECT_EQ(accepts_buffered(listening, port), listen == NiBufListen);
+  }
 }
 
 // One client's failure, or a full table of handles, ends no listening.

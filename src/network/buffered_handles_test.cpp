@@ -2,7 +2,9 @@
 
 #include "network/buffered_test_fixture.h"
 #include "network/handle_settings.h"
+#include "network/output_queue.h"
 #include "trace/error_record.h"
+#include "trace/trace_test_fixture.h"
 
 namespace buffered_handles_test {
 
@@ -94,6 +96,41 @@ TEST_F(BufferedHandles, ReleaseWhatWaitsWhenTheyClose) {
   EXPECT_EQ(NiCloseHandle(hdl), 0);
   EXPECT_EQ(network::packet_heap().used, 0u);
   EXPECT_EQ(network::buffered_handles, nullptr);
+}
+
+TEST_F(BufferedHandles, AreNotAskedByRawWaits) {
+  peer.send(message("hello"));
+  EXPECT_EQ(NiRawPeek(hdl, network_test::kPatience), 0);
+  EXPECT_EQ(NiPeek(hdl, network_test::kPatience), 0);
+  EXPECT_EQ(NiRawPeek(hdl, 0), NIETIMEOUT) << "the message has left the socket";
+  NiBufHandshake(ext, true);
+  EXPECT_EQ(NiWriteOK(hdl, 0), NIETIMEOUT);
+  EXPECT_EQ(NiRawWriteOK(hdl, 0), 0);
+}
+
+class BufferedTrace : public BufferedHandles {
+ protected:
+  BufferedTrace() {
+    CTrcThrInitFp(file.stream, 3);
+    DpTrcSetFile(file.stream);
+  }
+  ~BufferedTrace() override {
+    DpTraceLevel = 0;
+    CTrcClose(file.stream);
+  }
+  TestFile file;
+};
+
+TEST_F(BufferedTrace, ShowsQueuesAndStates) {
+  set(NIBUF_QUEUE_MAX, 5);
+  block_output();
+  write("one");
+  write("three");
+  NiBufErr(ext, NIECONN_BROKEN);
+  const std::string text = file.written();
+  EXPECT_THAT(text, testing::ContainsRegex("outque for hdl 1\n[^\n]*>[0-9A-F]{16} .[0-9]+.\n"
+                                           "[^\n]*_[0-9A-F]{16} .3.\n[^\n]* [0-9A-F]{16} .5.\n"));
+  EXPECT_THAT(text, testing::HasSubstr("bufstat of hdl 1 changed from OK to ERR\n"));
 }
 
 }  // namespace buffered_handles_test

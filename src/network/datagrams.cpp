@@ -28,6 +28,21 @@ NiHdlRec* datagram_record(const VEM_UC* caller, NiHandle hdl) {
   return nullptr;
 }
 
+// Where a host and a service are. Without a host *address stays as it is. NIEINVAL for names that
+// are too long or unknown.
+i32 find_destination(const VEM_UC* caller, const VEM_UC* host, const VEM_UC* service, u32* address,
+                     u16* port) {
+  if (host != nullptr && *host != 0 && NiHostToAddr(host, address) != 0) {
+    return NI_TRACED_FAILURE(NIEINVAL, u"%s: invalid hostname %s", caller, host);
+  }
+  if (NiServToNo(service, port) != 0) {
+    const VEM_UC* const shown = service != nullptr ? service : u"";
+    return NI_TRACED_FAILURE(NIEINVAL, u"%s: invalid service %s", caller, shown);
+  }
+  *port = NiHtons(*port);
+  return 0;
+}
+
 }  // namespace
 
 // ---- What datagrams and wake-ups share -------------------------------------------------------
@@ -44,19 +59,6 @@ i32 network::make_datagram_handle(const VEM_UC* caller, NiHdlRec** rec) {
   }
   TRACE(2, u"%s: init datagram hdl %d / socket %d\n", caller, NiRecToHdl(*rec),
         (*rec)->sock.socket);
-  return 0;
-}
-
-i32 network::find_destination(const VEM_UC* caller, const VEM_UC* host, const VEM_UC* service,
-                              u32* address, u16* port) {
-  if (host != nullptr && *host != 0 && NiHostToAddr(host, address) != 0) {
-    return NI_TRACED_FAILURE(NIEINVAL, u"%s: invalid hostname %s", caller, host);
-  }
-  if (NiServToNo(service, port) != 0) {
-    const VEM_UC* const shown = service != nullptr ? service : u"";
-    return NI_TRACED_FAILURE(NIEINVAL, u"%s: invalid service %s", caller, shown);
-  }
-  *port = NiHtons(*port);
   return 0;
 }
 
@@ -105,7 +107,7 @@ i32 NiDgHdlConnect(NiHandle hdl, u32 address, u16 port) {
 i32 NiDgHdlConnectName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service) {
   u32 address = 0;
   u16 port;
-  const i32 code = network::find_destination(u"NiDgHdlConnectName", host, service, &address, &port);
+  const i32 code = find_destination(u"NiDgHdlConnectName", host, service, &address, &port);
   return code != 0 ? code : NiDgHdlConnect(hdl, address, port);
 }
 
@@ -117,7 +119,7 @@ i32 NiDgHdlBind(NiHandle hdl, u32 address, u16 port) {
 i32 NiDgHdlBindName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service) {
   u32 address = 0;
   u16 port;
-  const i32 code = network::find_destination(u"NiDgHdlBindName", host, service, &address, &port);
+  const i32 code = find_destination(u"NiDgHdlBindName", host, service, &address, &port);
   return code != 0 ? code : NiDgHdlBind(hdl, address, port);
 }
 
@@ -154,7 +156,7 @@ i32 NiDgHdlSendToName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service, c
                       i32 length, i32* sent) {
   u32 address = kLoopbackAddress;
   u16 port;
-  const i32 code = network::find_destination(u"NiDgHdlSendToName", host, service, &address, &port);
+  const i32 code = find_destination(u"NiDgHdlSendToName", host, service, &address, &port);
   return code != 0 ? code : NiDgHdlSendTo(hdl, address, port, data, length, sent);
 }
 

@@ -41,11 +41,6 @@ namespace network {
 // A new handle with a datagram socket, in state NI_INITIAL. caller names the operation in traces.
 i32 make_datagram_handle(const VEM_UC* caller, NiHdlRec** rec);
 
-// Where a host and a service are. Without a host *address stays as it is. NIEINVAL for names that
-// are too long or unknown.
-i32 find_destination(const VEM_UC* caller, const VEM_UC* host, const VEM_UC* service, u32* address,
-                     u16* port);
-
 // Fixes the partner of the socket. After NIECONN_REFUSED the thread's error text names it.
 i32 connect_datagrams(NiHdlRec* rec, u32 address, u16 port, const VEM_UC* label);
 

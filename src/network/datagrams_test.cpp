@@ -6,7 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "network/network_handles.h"
+#include "network/handle_options.h"
+#include "network/network_calls.h"
 #include "network/socket_setup.h"
 #include "network/test_peer.h"
 #include "trace/error_record.h"
@@ -86,6 +87,30 @@ TEST(Datagrams, KnowMulticastAddresses) {
   const u8 firsts[] = {223, 224, 239, 240};
   const bool expected[] = {false, true, true, false};
   for (int i = 0; i < 4; ++i) EXPECT_EQ(NiIsMulticastAddr(firsts[i]), expected[i]);
+}
+
+TEST(Datagrams, ReachTheMembersOfAGroup) {
+  const u32 group = NiHtonl(0xEFFF4D01);  // 239.255.77.1
+  NiHandle member;
+  ASSERT_EQ(NiDgHdlCreate(&member), 0);
+  ASSERT_EQ(NiDgHdlBind(member, 0, 0), 0);
+  ASSERT_EQ(NiDgHdlGroupAdmV4(member, &group, &kLoopbackAddress, SI_IP_ADD_MEMBERSHIP), 0);
+  const NiHandle sender = bound_handle();
+  u32 value = 0;
+  EXPECT_EQ(NiSetIP_MulticastIF(sender, kLoopbackAddress), 0);
+  EXPECT_EQ(NiGetIP_MulticastIF(sender, &value), 0);
+  EXPECT_EQ(value, kLoopbackAddress);
+  EXPECT_EQ(NiSetIP_MulticastTTL(sender, 3), 0);
+  EXPECT_EQ(NiGetIP_MulticastTTL(sender, &value), 0);
+  EXPECT_EQ(value, 3u);
+  EXPECT_EQ(NiDgHdlSendTo(sender, group, port_of(member), "all", 3, nullptr), 0);
+  ASSERT_EQ(NiPeek(member, network_test::kPatience), 0);
+  EXPECT_EQ(received_by(member), "all");
+
+  const u32 all_hosts = NiHtonl(0xE0000001);  // joining this group sends nothing to the network
+  EXPECT_EQ(NiDgHdlLeaveGroup(member, all_hosts), NIEINTERN);
+  if (NiDgHdlJoinGroup(member, all_hosts) != 0) GTEST_SKIP() << "this host has no default route";
+  EXPECT_EQ(NiDgHdlLeaveGroup(member, all_hosts), 0);
 }
 
 class ThreadDatagrams : public testing::Test {

@@ -33,6 +33,11 @@ TEST_F(HandleOptions, ComeBackAsSet) {
   on = 0;
   EXPECT_EQ(NiGetTCP_NoDelay(hdl, &on), 0);
   EXPECT_EQ(on, 1);
+  for (const u8 reuse : {1, 0}) {
+    EXPECT_EQ(NiSetSO_ReuseAddr(hdl, reuse), 0);
+    EXPECT_EQ(NiGetSO_ReuseAddr(hdl, &on), 0);
+    EXPECT_EQ(on, reuse);
+  }
 
   u32 value = 0;
   EXPECT_EQ(NiSetSO_Linger(hdl, 1, 7), 0);

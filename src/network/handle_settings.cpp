@@ -21,11 +21,11 @@ NiHdlRec* record_of(const VEM_UC* caller, NiHandle hdl) {
   return nullptr;
 }
 
-NiHdlRec* record_with_socket(const VEM_UC* caller, NiHandle hdl) {
-  NiHdlRec* const rec = record_of(caller, hdl);
-  if (rec == nullptr || rec->sock.socket != -1) return rec;
+bool has_socket(const VEM_UC* caller, const NiHdlRec* rec) {
+  if (rec == nullptr) return false;
+  if (rec->sock.socket != -1) return true;
   NI_TRACED_FAILURE(NIEINVAL, u"%s: socket %d invalid", caller, rec->sock.socket);
-  return nullptr;
+  return false;
 }
 
 // ---- Parameters ------------------------------------------------------------------------------
@@ -128,8 +128,8 @@ i32 NiHdlGetName(NiHandle hdl, u32* address, u16* port, VEM_UC* path) {
 
 i32 NiHdlGetPeer(NiHandle hdl, u32* address, u16* port, VEM_UC* path) {
   clear(address, port, path);
-  const NiHdlRec* const rec = record_with_socket(u"NiHdlGetPeer", hdl);
-  return rec != nullptr ? read_name(rec, NiPGetPeer, address, port) : NIEINVAL;
+  const NiHdlRec* const rec = record_of(u"NiIHdlGetPeer", hdl);
+  return has_socket(u"NiHdlGetPeer", rec) ? read_name(rec, NiPGetPeer, address, port) : NIEINVAL;
 }
 
 bool NiHdlIsUDSock(NiHandle hdl) {
@@ -172,8 +172,8 @@ u8 NiHdlGetBlockmode(NiHandle hdl) {
 }
 
 i32 NiHdlGetStatus(NiHandle hdl, u8) {
-  const NiHdlRec* const rec = record_with_socket(u"NiHdlGetStatus", hdl);
-  return rec != nullptr ? NiPSockGetStatus(rec->sock.socket) : NIEINVAL;
+  const NiHdlRec* const rec = record_of(u"NiHdlGetStatus", hdl);
+  return has_socket(u"NiHdlGetStatus", rec) ? NiPSockGetStatus(rec->sock.socket) : NIEINVAL;
 }
 
 // ---- Counters and trace ----------------------------------------------------------------------

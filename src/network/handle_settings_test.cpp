@@ -8,6 +8,7 @@
 #include "network/connect_and_accept.h"
 #include "network/network_handles.h"
 #include "network/test_handle.h"
+#include "trace/error_record.h"
 
 namespace handle_settings_test {
 
@@ -82,6 +83,9 @@ TEST_F(HandleSettings, AreRefusedForOtherHandles) {
     EXPECT_EQ(NiSetHdlParam(other, NIHP_SINGLE_READ, &value), NIEINVAL);
     EXPECT_EQ(NiGetHdlParam(other, NIHP_SINGLE_READ, &value), NIEINVAL);
     EXPECT_EQ(NiHdlGetName(other, &value, &port, nullptr), NIEINVAL);
+    ErrClear();
+    EXPECT_EQ(NiHdlGetPeer(other, &value, &port, nullptr), NIEINVAL);
+    EXPECT_TRUE(std::u16string(ErrGetFld(ERR_FLD_DETAIL)).starts_with(u"NiIHdlGetPeer: hdl"));
     EXPECT_EQ(NiHdlGetInMsgs(other), NIEINVAL);
     EXPECT_EQ(NiHdlGetStatRec(other, &statistics), NIEINVAL);
     EXPECT_EQ(NiHdlGetStatus(other, 1), NIEINVAL);
@@ -92,7 +96,10 @@ TEST_F(HandleSettings, AreRefusedForOtherHandles) {
 TEST_F(HandleSettings, DescribeTheHandle) {
   rec->out_msgs = 2;
   rec->out_octets = 300;
+  rec->in_octets = 40;
   EXPECT_EQ(NiHdlGetOutOctets(hdl), 300);
+  EXPECT_EQ(NiHdlGetInOctets(hdl), 40);
+  EXPECT_NEAR(NiHdlGetStartTime(hdl), static_cast<i32>(platform::wall_clock_seconds()), 60);
   NiHdlSetTrace(hdl, 1);
   VEM_UC text[1024];
   ASSERT_EQ(NiIHdlDump(hdl, text, std::size(text)), 0);

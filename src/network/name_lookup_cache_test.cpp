@@ -9,7 +9,10 @@
 #include <thread>
 #include <vector>
 
+#include "network/lookup_tables.h"
+#include "network/network_calls.h"
 #include "network/network_handles.h"
+#include "network/system_lookups.h"
 #include "platform/platform.h"
 #include "trace/error_record.h"
 
@@ -331,6 +334,58 @@ TEST_F(NameLookupCache, ServesManyThreads) {
     });
   }
   for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(NameLookupCache, AnswersThePublicCalls) {
+  const u8 kinds[] = {0, 1};
+  EXPECT_EQ(NiHSBufInit(&kinds[0], 5, 0, 0, 0, 0, 0, 0), NIEINTERN);
+  ASSERT_EQ(NiHSBufInit(&kinds[1], 5, 0, 30, 0, 0, 0, 0), 0);
+  VEM_UC text[1000];
+  EXPECT_EQ(NiAddrToHost(&kServerAddress), std::u16string(u"server"));
+  EXPECT_EQ(NiAddrToHostBuf(&kServerAddress, text, 7), 0);
+  EXPECT_EQ(text, std::u16string(u"server"));
+  EXPECT_EQ(NiAddrToFqHostBuf(&kServerAddress, text, 14), NIETOO_SMALL);
+  EXPECT_EQ(NiAddrToFqHostBuf(&kServerAddress, text, 15), 0);
+  EXPECT_EQ(text, std::u16string(u"server.example"));
+  EXPECT_EQ(NiNoToServBuf(3300, text, 8), 0);
+  EXPECT_EQ(text, std::u16string(u"gateway"));
+  EXPECT_EQ(NiNoToServ(4711), std::u16string(u"4711"));
+  EXPECT_EQ(NiNoToServBuf(3300, nullptr, 8), NIEINVAL);
+  EXPECT_EQ(NiHslGetIndexSize(), 5u) << "the start of the layer keeps the cache";
+  EXPECT_EQ(NiHslGetRetryTimeout(), 30u);
+
+  for (const i32 length : {1000, 150}) {
+    u8 complete = 9;
+    EXPECT_EQ(NiHsBufDump(text, length, &complete), 0);
+    EXPECT_EQ(complete, length == 1000);
+    EXPECT_EQ(std::u16string(text).find(u"gateway") != std::u16string::npos, length == 1000);
+  }
+}
+
+TEST_F(NameLookupCache, CanBeAnother) {
+  auto* const own = new NIHSL;
+  own->init(3, 0, 0, 0, 0, 0, 0);
+  ASSERT_EQ(NiHslSet(own), 0);
+  NIHSL second;
+  EXPECT_EQ(NiHslSet(&second), NI_ALREADY);
+  EXPECT_EQ(find_host(u"server"), 0);
+  u32 address = 0;
+  EXPECT_EQ(own->getHostAddr(u"server", &address, NI_LOOKUP_CACHE_ONLY), 0);
+}
+
+TEST_F(NameLookupCache, IsPassedByThePlainLookups) {
+  hostentU* found = nullptr;
+  ASSERT_EQ(NiPGetHostByName(u"www", &found), 0);
+  EXPECT_EQ(found->h_name, std::u16string(u"server"));
+  EXPECT_EQ(NiPGetHostByName(u"nowhere", &found), NIEHOST_UNKNOWN);
+  ASSERT_EQ(NiPGetHostByAddr(&kServerAddress, &found), 0);
+  EXPECT_EQ(found->h_name, std::u16string(u"server"));
+  EXPECT_EQ(NiPGetHostByAddr(&kLoopbackAddress, &found), NIEHOST_UNKNOWN);
+  serventU* named = nullptr;
+  ASSERT_EQ(NiPGetServByName(u"gw", &named), 0);
+  EXPECT_EQ(static_cast<u16>(named->s_port), NiHtons(3300));
+  EXPECT_EQ(NiPGetServByName(u"none", &named), NIESERV_UNKNOWN);
+  EXPECT_EQ(asked, 6);
 }
 
 }  // namespace name_lookup_cache_test

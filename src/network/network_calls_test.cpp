@@ -82,6 +82,9 @@ TEST(NetworkCalls, WaitOnAHandle) {
   EXPECT_EQ(NiPeek(server, 10), NIETIMEOUT);
   peer.send("x");
   EXPECT_EQ(NiPeek(server, 1000), 0);
+  const i64 start = platform::monotonic_ns();
+  NiWait(20);
+  EXPECT_GE(network_test::elapsed_ms(start), 19);
   i32 socket = -1;
   EXPECT_EQ(NiGetRawSocket(server, &socket), 0);
   EXPECT_EQ(socket, NiHdlToRec(server)->sock.socket);
@@ -100,6 +103,15 @@ TEST(NetworkCalls, TurnNamesIntoNumbers) {
   VEM_UC release[4] = u"xxx";
   NiGetRelease(release, 2);
   EXPECT_EQ(u16string(release), u"6");
+}
+
+TEST(NetworkCalls, MakeSocketAddresses) {
+  platform::SocketAddress first = {.family = 0};
+  platform::SocketAddress second = network_test::loopback(1);
+  NiIMakeSockAddr(&first, nullptr, kLoopbackAddress, 7);
+  NiIMakeSockAddr(nullptr, &second, kLoopbackAddress, 7);
+  EXPECT_EQ(first, network_test::loopback(7));
+  EXPECT_EQ(second, platform::SocketAddress{.family = 0});
 }
 
 }  // namespace network_calls_test

@@ -7,6 +7,7 @@
 #include "base/threads.h"
 #include "blocks/fixed_table.h"
 #include "network/close_and_shutdown.h"
+#include "network/handle_settings.h"
 #include "network/message_packets.h"
 #include "network/name_lookup_cache.h"
 #include "network/own_addresses.h"
@@ -71,15 +72,21 @@ void release_table() {
 }
 
 i32 start_lookups() {
-  i32 rc = network::init_lookup_cache();
-  if (rc != 0 && rc != NI_ALREADY) {
-    TRACE_ERROR(u"NiIInit: failed to create host-/servbuffer (rc=%d)", rc);
-    return rc;
+  const i32 cache = network::init_lookup_cache();
+  if (cache == NI_ALREADY) {
+    // Callers rely on: this spelling.
+    TRACE(2, u"NiIInit: host-/servbuffer alreay initialized\n");
+  } else if (cache != 0) {
+    TRACE_ERROR(u"NiIInit: failed to create host-/servbuffer (rc=%d)", cache);
+    return cache;
   }
-  rc = NILOCALHOST::init();
-  if (rc != 0 && rc != NI_ALREADY) {
-    TRACE_ERROR(u"NiIInit: failed to initialize NILOCALHOST (rc=%d)", rc);
-    return rc;
+  const i32 addresses = NILOCALHOST::init();
+  if (addresses == NI_ALREADY) {
+    TRACE_WARNING(u"NiIInit: localhost structures already initialized");
+  } else if (addresses != 0) {
+    TRACE_ERROR(u"NiIInit: failed to initialize NILOCALHOST (rc=%d)", addresses);
+    if (cache == 0) NiHslExit();  // one that the caller made stays for the next start
+    return addresses;
   }
   return 0;
 }
@@ -220,13 +227,18 @@ i32 NiExit() {
     return NI_ALREADY;
   }
   complete = false;
-  close_handles(true);  // buffered ones need their layer for it
+  const i32 core = NiIExit();  // first: buffered handles need their layer to be closed
   const i32 buffered = NiBufExit();
-  const i32 core = NiIExit();
   return core != 0 ? core : buffered;
 }
 
 i32 NiIInit(u32 max_handles) {
+  // A new table would hand out the numbers of handles that are in use.
+  if (free_handles != nullptr) {
+    TRACE_WARNING(u"NiIInit: NI already initialized (%p)", nitab);
+    NiWalkNiTab(NiIHdlDumpWalk, nullptr);
+    return 0;
+  }
   // Once connections have taken all descriptors, the first failure to be reported could not load
   // it, and would end the process.
   try {
@@ -240,11 +252,15 @@ i32 NiIInit(u32 max_handles) {
   if (rc != 0) return rc;
   rc = build_table(static_cast<i32>(max_handles));
   if (rc == 0) rc = start_lookups();
-  if (rc != 0) NiIExit();
+  if (rc != 0) {
+    release_table();
+    SiExit(nullptr);
+  }
   return rc;
 }
 
 i32 NiIExit() {
+  close_handles(true);
   NiHslExit();
   i32 error = 0;
   const i32 si_code = SiExit(&error);
@@ -279,12 +295,12 @@ void network::give_back_number(const NiHdlRec* rec) {
 }
 
 i32 NiCreateHandle(i32 socket, NiHdlRec** rec) {
-  if (const i32 rc = network::ensure_started(); rc != 0) return rc;
-  *rec = take_record(socket);
+  const i32 started = network::ensure_started();
+  *rec = started == 0 ? take_record(socket) : nullptr;
   if (*rec == nullptr) {
     SI_SOCK unused = {.socket = socket};
     if (socket != -1) SiClose(&unused);
-    return NI_TRACED_FAILURE(NIEINVAL, u"NiCreateHandle: no free handle");
+    return started != 0 ? started : NI_TRACED_FAILURE(NIEINVAL, u"NiCreateHandle: no free handle");
   }
   NI_TRACE(*rec, u"NiCreateHandle: state hdl %d / socket %d NI_INITIAL\n", NiRecToHdl(*rec),
            socket);

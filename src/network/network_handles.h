@@ -17,7 +17,7 @@ i32 NiExit();                  // NI_ALREADY when there is no user left to count
 i32 NiThrInit();               // the thread's record; NI_ALREADY when the layer does not run
 void NiThrExit(NiThreadRecord* record);  // the end of a thread, when the layer runs
 
-// What the first start and the last exit do.
+// What the first start and the last exit do. A table that exists is kept, with a warning.
 i32 NiIInit(u32 max_handles);
 i32 NiIExit();
 

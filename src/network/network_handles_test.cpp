@@ -7,13 +7,18 @@
 #include <vector>
 
 #include "network/buffered_handles.h"
+#include "network/handle_settings.h"
+#include "network/name_lookup_cache.h"
 #include "network/network_calls.h"
 #include "network/own_addresses.h"
 #include "network/test_peer.h"
+#include "trace/trace_test_fixture.h"
 
 namespace network_handles_test {
 
 using network_test::TestPeer;
+using testing::AllOf;
+using testing::HasSubstr;
 
 NiHandle new_handle(i32 socket = -1) {
   NiHdlRec* rec = nullptr;
@@ -157,6 +162,70 @@ TEST(NetworkHandles, OfAThreadEndWithIt) {
     EXPECT_TRUE(NiHdlToRec(hdl)->in_use());
   }).join();
   EXPECT_FALSE(NiHdlToRec(hdl)->in_use());
+}
+
+TEST(NetworkHandles, OfAThreadCanBeClosedEarlier) {
+  u16 port = 0;
+  ASSERT_EQ(NiDgBind(nullptr, &port), 0);
+  ASSERT_EQ(NiDg2Send("hi", 2, &kLoopbackAddress, nullptr, port), 0);
+  EXPECT_EQ(NiIDgClose(), 0);
+  EXPECT_FALSE(handle_is_in_use(1));
+  EXPECT_FALSE(handle_is_in_use(2));
+}
+
+TEST(NetworkHandles, AFailedStartClosesTheSocketAndLeavesAnEarlierCache) {
+  platform::services.own_host_name = [](std::string*) { return false; };
+  network_test::TestConnection connection;
+  NiHdlRec* rec = nullptr;
+  EXPECT_EQ(NiCreateHandle(connection.own.release(), &rec), NIEMYHOSTNAME);
+  EXPECT_TRUE(connection.peer.at_end());
+
+  ASSERT_EQ(NiHslInit(0, 7, 0, 0, 0, 0, 0, 0), 0) << "the start has left its own cache";
+  EXPECT_EQ(NiInit(), NIEMYHOSTNAME);
+  EXPECT_EQ(NiHslGetIndexSize(), 7u);
+}
+
+class HandleTrace : public TraceTest {
+ protected:
+  HandleTrace() {
+    for (int i = 0; i < 3; ++i) new_handle();
+    NiCloseHandle(2);
+    DpTrcSetFile(file.stream);
+    file.written();
+  }
+};
+
+TEST_F(HandleTrace, ASecondTableIsNotBuiltOverHandlesInUse) {
+  EXPECT_EQ(NiIInit(100), 0);
+  EXPECT_THAT(file.written(), AllOf(HasSubstr("NiIInit: NI already initialized"),
+                                    HasSubstr("HANDLE   = 1 "), HasSubstr("HANDLE   = 3 ")));
+  EXPECT_EQ(new_handle(), 2);
+  EXPECT_EQ(new_handle(), 4);
+  EXPECT_EQ(NiIExit(), 0);
+  EXPECT_FALSE(handle_is_in_use(1));
+}
+
+TEST_F(HandleTrace, ListsHandlesAndMasks) {
+  NiTstWalk();
+  EXPECT_EQ(file.written(), tag + "handle 1: NiTstWalk\n" + tag + "handle 3: NiTstWalk\n");
+  const NI_MASK_T mask = {.hdl_count = 3, .words = {1 << 3, 1 << 8}};
+  NiTrcMask(&mask, u"m");
+  EXPECT_EQ(file.written(),
+            tag + "m: hdl 3\n" + tag + "m: hdl 40\n" + tag + "m: m->hdl_count 3 but found 2\n");
+}
+
+TEST_F(HandleTrace, IsSwitchedForAllOrOne) {
+  NiTraceAllOn();
+  const u8 off = 0;
+  NiISetTraceAll(1, &off);
+  NiISetTraceAll(3, nullptr);
+  EXPECT_FALSE(NiHdlGetTrace(1));
+  EXPECT_TRUE(NiHdlGetTrace(3));
+  DpTraceLevel = 1;
+  for (const NiHandle hdl : {1, 3}) NiSetStat(NiHdlToRec(hdl), NI_LISTEN);
+  EXPECT_EQ(file.written(), tag + "NiSetStat: state hdl 3 NI_LISTEN\n");
+  NiTraceAllOff();
+  EXPECT_FALSE(NiHdlGetTrace(3));
 }
 
 }  // namespace network_handles_test

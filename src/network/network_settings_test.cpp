@@ -27,6 +27,7 @@ TEST(NetworkSettings, KeepWhatTheyAccept) {
       {NIP_BUF_INDEXSIZE, 7, 0, NI_TYPE_I32, 7},
       {NIP_BUF_RETRYTIME, 0, 0, NI_TYPE_I32, 86400},
       {NIP_VERSION, 38, NIEINVAL, NI_TYPE_I32, 37},
+      {NIP_FRAGTEST, 9, 0, NI_TYPE_I32, 9},
       {NIP_CONNLOCAL, 0, 0, NI_TYPE_SWITCH, 0},
       {NIP_QUEUE_LEN, 3, 0, NI_TYPE_I32, 5},
       {NIP_QTEST, 2 << 8 | 100, 0, NI_TYPE_I32, 2 << 8 | 100},
@@ -92,6 +93,9 @@ TEST_F(SettingsTrace, ReportsSlowLookupsAndTheCache) {
                       .type = NI_TYPE_REFERENCE,
                       .as_pointer = reinterpret_cast<void*>(clock_calls)};
   EXPECT_EQ(NiSetParamEx(&param), 0);
+  NI_PARAM_T kept = {.param = NIP_DNS_TIME_FUNC};
+  EXPECT_EQ(NiGetParamEx(&kept), 0);
+  EXPECT_EQ(kept.as_pointer, param.as_pointer);
   u16 port;
   for (const u32 limit : {1000, 999}) {
     NiSetParam(NIP_DNS_TRC_LIMIT, limit);

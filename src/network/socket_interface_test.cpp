@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <memory>
 
 #include "network/test_peer.h"
 #include "platform/platform.h"
+#include "trace/trace_test_fixture.h"
 
 namespace socket_interface_test {
 
@@ -85,6 +87,11 @@ TEST(SocketInterface, SelectsWhatIsReady) {
   }
   EXPECT_EQ(ready, read->count + write->count);
   EXPECT_EQ(SiPeek(&quiet, SI_PEEK_READ, 0), SI_ETIMEOUT);
+
+  const Set both = set_of({&quiet, &busy});
+  EXPECT_EQ(SiSelectInt(both.get(), nullptr, nullptr, 1000, &ready, nullptr), SI_OK);
+  EXPECT_EQ(ready, 1u);
+  EXPECT_TRUE(SiFdIsSet(&busy, both.get()));
 }
 
 TEST(SocketInterface, SelectWithoutSocketsSleeps) {
@@ -211,6 +218,57 @@ TEST(SocketInterface, MovesDataInVectors) {
   EXPECT_EQ(SiRecv(&sock, first, 1, &moved), SI_ECONN_BROKEN);
 }
 
+TEST(SocketInterface, MovesDatagramsOfBothFamilies) {
+  const u8 ipv6_loopback[16] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
+  for (const bool is_ipv6 : {false, true}) {
+    const void* const own = is_ipv6 ? static_cast<const void*>(ipv6_loopback) : &kLoopbackAddress;
+    SI_SOCK sock;
+    const bool is_bound = (is_ipv6 ? SiSocketIPv6 : SiSocketIPv4)(SI_SOCK_DGRAM, &sock) == SI_OK &&
+                          SiBind(&sock, own, nullptr) == SI_OK;
+    if (is_ipv6 && !is_bound) GTEST_SKIP() << "this host has no IPv6";
+    EXPECT_EQ(std::u16string(SiFamilyName(&sock)), is_ipv6 ? u"AF_INET6" : u"AF_INET");
+    EXPECT_EQ(std::u16string(SiTypeName(&sock)), u"SOCK_DGRAM");
+    u16 port = 0;
+    i32 moved = 0;
+    ASSERT_EQ(SiGetSockName(&sock, nullptr, &port), SI_OK);
+    ASSERT_EQ(SiSendTo(&sock, "abc", 3, own, port, &moved), SI_OK);
+    char text[8];
+    u8 sender[16] = {};
+    u16 sender_port = 0;
+    EXPECT_EQ(SiRecvFrom(&sock, text, sizeof text, sender, &sender_port, &moved), SI_OK);
+    EXPECT_EQ(std::string(text, text + moved), "abc");
+    EXPECT_EQ(std::memcmp(sender, own, is_ipv6 ? 16 : 4), 0);
+    EXPECT_EQ(sender_port, port);
+    SiClose(&sock);
+  }
+}
+
+TEST(SocketInterface, HandsASocketOver) {
+  const network_test::TestConnection carrier;
+  const network_test::TestConnection passed;
+  SI_SOCK giver = {carrier.own.socket()};
+  SI_SOCK taker = {carrier.peer.socket()};
+  ASSERT_EQ(platform::socket_open_door(), 0);
+  ASSERT_EQ(SiSendSocket(&giver, passed.own.socket(), platform::process_number()), SI_OK);
+  SI_SOCK taken;
+  ASSERT_EQ(SiRecvSocket(&taker, &taken), SI_OK);
+  EXPECT_EQ(taken.type, u32{SI_SOCK_STREAM});
+  EXPECT_EQ(SiSend(&taken, "mine", 4, nullptr), SI_OK);
+  EXPECT_EQ(passed.peer.receive(4), "mine");
+
+  bool stays_here = false;
+  EXPECT_EQ(SiGetCloseExec(&taken, &stays_here), SI_OK);
+  EXPECT_TRUE(stays_here);
+  EXPECT_EQ(SiSetCloseExec(&taken, false), SI_OK);
+  EXPECT_EQ(SiGetCloseExec(&taken, &stays_here), SI_OK);
+  EXPECT_FALSE(stays_here);
+  SiClose(&taken);
+
+  carrier.own.send("no ticket");
+  EXPECT_EQ(SiRecvSocket(&taker, &taken), SI_EINTERN);
+  EXPECT_EQ(taker.last_error, SI_LAST_LENGTH);
+}
+
 TEST(SocketInterface, TakesOptionsInTheWidthOfTheirValues) {
   OwnedSock sock;
   const u8 on = 1;
@@ -249,6 +307,19 @@ TEST(SocketInterface, NamesCodesAndOperations) {
   EXPECT_EQ(std::u16string(text), u"protocol");
   SiLastErrorText(WSAEINTR, text, 9);
   EXPECT_EQ(std::u16string(text), u"WSAEINTR");
+}
+
+using SocketTrace = TraceTest;
+
+TEST_F(SocketTrace, ShowsTheLastErrorAndThePlatform) {
+  DpTrcSetFile(file.stream);
+  const SI_SOCK sock = {.socket = 7, .last_error = SI_LAST_FAMILY};
+  SiTraceLastError(&sock);
+  EXPECT_THAT(file.written(),
+              testing::HasSubstr("Error: socket 7; error 2048 (protocol family not supported)"));
+  SiPrintPlatformInfo(file.stream);
+  EXPECT_THAT(file.written(),
+              testing::EndsWith("FD_SETSIZE        : 16384\nsizeof(fd_set)    : 131080\n\n"));
 }
 
 }  // namespace socket_interface_test

@@ -8,6 +8,7 @@
 #include "network/handle_masks.h"
 #include "network/network_handles.h"
 #include "network/test_peer.h"
+#include "trace/trace_test_fixture.h"
 
 namespace wait_with_poll_test {
 
@@ -62,6 +63,28 @@ TEST(WaitWithPoll, CannotWait) {
   NI_MASK_T read = {};
   EXPECT_EQ(NiUXSelectImpl(&read, nullptr, 0), NIEINTERN);
   EXPECT_EQ(NiUXSelectImpl(nullptr, nullptr, 0), NIEINVAL);
+  i32 error = 0;
+  EXPECT_EQ(SiPoll(nullptr, 0, 0, nullptr, &error), SI_ENOTIMPL);
+  EXPECT_EQ(error, SI_LAST_NOT_IMPLEMENTED);
+}
+
+using PollTrace = TraceTest;
+
+TEST_F(PollTrace, ShowsTheEntries) {
+  handle_with_socket()->local_sock.socket = 71;
+  const SI_POLL_FD entries[] = {{70, SI_POLLIN, SI_POLLIN | SI_POLLHUP}, {71, SI_POLLIN, 0}};
+  std::vector<i32> index(NI_FD_SETSIZE);
+  index[1] = 1;
+  DpTrcSetFile(file.stream);
+  file.written();
+  NiDumpPollSet(entries, 1);
+  EXPECT_THAT(
+      file.written(),
+      testing::EndsWith("index 0: socket 70, events = 1 revents = 17 (POLLIN POLLHUP ... \n"));
+  NiTracePollSet(entries, index.data(), 2);
+  EXPECT_EQ(file.written(),
+            tag + "NI POLL SET: hdl 1 index 1 socket 70, events = 1 revents = 17\n" + tag +
+                "                   index 2 socket 71, events = 1 revents = 0\n");
 }
 
 }  // namespace wait_with_poll_test

@@ -5,7 +5,7 @@
 
 #include "network/close_and_shutdown.h"
 #include "network/datagrams.h"
-#include "network/network_handles.h"
+#include "network/network_calls.h"
 #include "network/socket_primitives.h"
 #include "network/socket_setup.h"
 #include "network/wait_for_sockets.h"
@@ -74,30 +74,28 @@ i32 NiIWakeupConnect(u32 address, u16 port, NiHandle* hdl) {
 }
 
 i32 NiWakeupBindServ(const VEM_UC* service, NiHandle* hdl) {
-  u32 any_address;
-  u16 port;
-  const i32 code =
-      network::find_destination(u"NiWakeupBindServ", nullptr, service, &any_address, &port);
-  return code != 0 ? code : NiIWakeupBind(nullptr, &port, hdl);
+  *hdl = kNoHandle;
+  u16 port = 0;
+  const i32 code = NiServToNo(service, &port);
+  return code != 0 ? code : NiWakeupBindPort(&port, hdl);
 }
 
-i32 NiWakeupBindPort(u16* port, NiHandle* hdl) {
+i32 NiWakeupBindPort(u16* port, NiHandle* hdl) { return NiWakeupBindAddr(nullptr, port, hdl); }
+
+i32 NiWakeupBindAddr(const u32* address, u16* port, NiHandle* hdl) {
   u16 network_port = NiHtons(*port);
-  const i32 code = NiIWakeupBind(nullptr, &network_port, hdl);
+  const i32 code = NiIWakeupBind(address, &network_port, hdl);
   if (code == 0) *port = NiNtohs(network_port);
   return code;
 }
 
-i32 NiWakeupBindAddr(const u32* address, u16* port, NiHandle* hdl) {
-  return NiIWakeupBind(address, port, hdl);
-}
-
 i32 NiWakeupConnectName(const VEM_UC* host, const VEM_UC* service, NiHandle* hdl) {
-  u32 address = kLoopbackAddress;
-  u16 port;
-  const i32 code =
-      network::find_destination(u"NiWakeupConnectName", host, service, &address, &port);
-  return code != 0 ? code : NiIWakeupConnect(address, port, hdl);
+  *hdl = kNoHandle;
+  u32 address = 0;
+  u16 port = 0;
+  i32 code = NiHostToAddr(host, &address);
+  if (code == 0) code = NiServToNo(service, &port);
+  return code != 0 ? code : NiWakeupConnectPort(&address, port, hdl);
 }
 
 i32 NiWakeupConnectPort(const u32* address, u16 port, NiHandle* hdl) {

@@ -25,14 +25,15 @@ i32 NiWakeupSend(NiHandle hdl);  // closes the handle when it fails
 // NIETOO_BIG for any other datagram. count may be null.
 i32 NiWakeupReceive(NiHandle hdl, u8 drain, i32* count);
 
-// Ports of the names ending in Port are in host byte order, the others in network byte order.
-// Port 65535 searches a free one.
+// Ports are in host byte order; 65535 binds to a free one of the range. Without a host or address
+// they bind to all addresses and connect to the loopback address.
 i32 NiWakeupBindServ(const VEM_UC* service, NiHandle* hdl);
 i32 NiWakeupBindPort(u16* port, NiHandle* hdl);
 i32 NiWakeupBindAddr(const u32* address, u16* port, NiHandle* hdl);
 i32 NiWakeupConnectName(const VEM_UC* host, const VEM_UC* service, NiHandle* hdl);
 i32 NiWakeupConnectPort(const u32* address, u16 port, NiHandle* hdl);
 
+// Ports are in network byte order here.
 i32 NiIWakeupBind(const u32* address, u16* port, NiHandle* hdl);
 i32 NiIWakeupConnect(u32 address, u16 port, NiHandle* hdl);
 i32 NiIWakeupSend(NiHdlRec* rec);

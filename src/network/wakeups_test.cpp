@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "network/datagrams.h"
 #include "network/network_calls.h"
 #include "network/network_handles.h"
+#include "platform/platform.h"
 
 namespace wakeups_test {
 
@@ -95,6 +97,46 @@ TEST_F(Wakeups, ComeFromManyThreads) {
   i32 count;
   EXPECT_EQ(NiWakeupReceive(NiWakeupGetHdl(server), 1, &count), 0);
   EXPECT_EQ(count, 160);
+}
+
+void expect_wakeup(NiHandle server, NiHandle client) {
+  EXPECT_EQ(NiWakeupSend(client), 0);
+  EXPECT_EQ(NiPeek(server, 5000), 0);
+  EXPECT_EQ(NiWakeupReceive(server, 0, nullptr), 0);
+  NiICloseAll();
+}
+
+TEST(WakeupHandles, MeetAtAPortOrService) {
+  NiHandle server = kNoHandle;
+  NiHandle client = kNoHandle;
+  u16 port = 0;
+  ASSERT_EQ(NiWakeupBindPort(&port, &server), 0);
+  ASSERT_EQ(NiWakeupConnectPort(nullptr, port, &client), 0);
+  expect_wakeup(server, client);
+
+  const u32 address = NiHtonl(0x7F000002);
+  port = 0;
+  ASSERT_EQ(NiWakeupBindAddr(&address, &port, &server), 0);
+  ASSERT_EQ(NiWakeupConnectPort(&address, port, &client), 0);
+  expect_wakeup(server, client);
+
+  const std::string number = std::to_string(port);
+  const std::u16string service(number.begin(), number.end());
+  ASSERT_EQ(NiWakeupBindServ(service.c_str(), &server), 0);
+  ASSERT_EQ(NiWakeupConnectName(nullptr, service.c_str(), &client), 0);
+  expect_wakeup(server, client);
+}
+
+TEST(WakeupHandles, SayWhichNameIsUnknown) {
+  platform::services.host_by_name = [](const char*, i32, platform::HostEntry*) -> i32 {
+    return WSAHOST_NOT_FOUND;
+  };
+  NiHandle hdl = 7;
+  EXPECT_EQ(NiWakeupBindServ(u"nosuchservice", &hdl), NIESERV_UNKNOWN);
+  EXPECT_EQ(hdl, kNoHandle);
+  EXPECT_EQ(NiWakeupConnectName(u"nowhere", u"3300", &hdl), NIEHOST_UNKNOWN);
+  EXPECT_EQ(NiWakeupConnectName(nullptr, nullptr, &hdl), NIEINVAL);
+  EXPECT_EQ(NiWakeupBindServ(std::u16string(32, u'1').c_str(), &hdl), NIEINVAL);
 }
 
 }  // namespace wakeups_test
