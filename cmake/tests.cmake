@@ -50,6 +50,9 @@ target_link_libraries(codepages_tests PRIVATE icuuc)  # as a second opinion on e
 # Under a name of its own, so that only the tests that ask for it find it.
 add_library(stand_in_fast_driver MODULE stand_in/fast_driver.c)
 add_dependencies(api_tests stand_in_fast_driver)
+add_executable(stand_in_front_end stand_in/front_end.cpp)
+target_link_libraries(stand_in_front_end PRIVATE zop_rooms)
+add_dependencies(services_tests stand_in_front_end)
 
 # A GSS-API library that does what a test tells it, in its three forms.
 foreach(name test_mechanism test_mechanism_v1 test_mechanism_adapter)

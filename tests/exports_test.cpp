@@ -26,7 +26,7 @@ std::set<std::string> declared_functions() {
   header = std::regex_replace(header, std::regex(R"((^|\n)#[^\n]*)"), "");
 
   // A type, a name and an opening bracket at the beginning of a declaration.
-  const std::regex function(R"((^|[;{}])\s*(?!typedef)[A-Za-z_][\w\s*]*[\s*](\w+)\s*\()");
+  const std::regex function(R"((^|[;{}])\s*(?!typedef|virtual)[A-Za-z_][\w\s*:]*[\s*](\w+)\s*\()");
   std::set<std::string> names;
   for (std::sregex_iterator match(header.begin(), header.end(), function), end; match != end;
        ++match) {

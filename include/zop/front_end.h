@@ -2,8 +2,9 @@
  * Functions of a system may show screens in a front end beside the connection. USE_DIRODI in the
  * connect string has one started; these calls are for programs that want to start it themselves.
  *
- * The library's own start is not there yet: the system, or the caller of ZopGuiStartU, is told
- * "CANNOT START DIRODI".
+ * The library brings no front end. It starts "dirodi" from the PATH, or at a system's request the
+ * program that $DIRODI names, and waits up to three minutes for a line on its standard output:
+ * "ZOP_OK", "ZOP_OK." with a connect string, or "ZOP_ERROR=" with a message.
  */
 #ifndef ZOP_FRONT_END_H
 #define ZOP_FRONT_END_H

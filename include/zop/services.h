@@ -76,8 +76,8 @@ ZOP_API int32_t ZopSetKernoTraceFileU(FILE* stream);
 /* Sets the level of that trace for the process: 0 nothing, 1 errors, 2 and 3 more and more. */
 ZOP_API void ZopSetKernoTraceLevelU(int32_t level);
 
-/* Whether table objects that were never released are reported. There are no such objects yet, so
- * the setting is only stored.
+/* Whether the statistics of table objects (com.h) name those that were never released. The library
+ * does not write these statistics by itself, so programs see no effect.
  * Answers     the new setting, 0 or 1. */
 ZOP_API uint32_t ZopSetLeakTraceU(uint32_t on);
 

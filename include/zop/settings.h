@@ -54,8 +54,8 @@ ZOP_API void ZopSetParameterU(const VEM_UC* name, const VEM_UC* value);
 /* ---- Rare requests -------------------------------------------------------------------------- */
 
 enum {
-  ZOP_IOCTL_FRONT_END_1 = 1, /* both for a front end that has this library inside; none yet */
-  ZOP_IOCTL_FRONT_END_2 = 2,
+  ZOP_IOCTL_FRONT_END_1 = 1,      /* in: a uint32_t that a channel's connection (com.h) keeps */
+  ZOP_IOCTL_FRONT_END_2 = 2,      /* out: that uint32_t, at first 0xFFFFFFFF */
   ZOP_IOCTL_IS_TRACED = 3,        /* out: one byte, 'X' or a blank */
   ZOP_IOCTL_OUTER_HANDLE = 4,     /* out: the ZOP_HANDLE that brought the unit being served */
   ZOP_IOCTL_DELTA_COMPACTION = 5, /* in: uint32_t */

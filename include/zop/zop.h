@@ -14,10 +14,11 @@
  *     attributes.h     who is at a connection's ends, its code pages, your own data on it
  *     settings.h       traces and other switches of the process
  *     remote_objects.h objects that a partner creates and calls, by drivers of your own
+ *     com.h            for C++: tables as objects, and calls over a channel of your own
  *     open_options.h   older ways to open: from records or a command line
  *     seldom needed    callbacks.h, front_end.h, services.h, stream_files.h, version.h
  *
- * Not there yet: logon groups and the library's start of a front end. Their keywords,
+ * Not there yet: logon groups. Their keywords,
  * fields and functions exist, and using one fails with an error.
  *
  * Texts are UTF-16: arrays of VEM_UC that end with a zero, written as u"text". Every function may
@@ -44,6 +45,7 @@
 #include "zop/attributes.h"
 #include "zop/callbacks.h"
 #include "zop/client.h"
+#include "zop/com.h"
 #include "zop/decimals.h"
 #include "zop/errors.h"
 #include "zop/front_end.h"

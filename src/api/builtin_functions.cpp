@@ -8,6 +8,7 @@
 #include "api/structure_installation.h"
 #include "api/unit_playback.h"
 #include "call/front_end_fields.h"
+#include "call/front_end_structures.h"
 #include "call/receive_descriptor.h"
 #include "core/connection_ending.h"
 #include "core/settings.h"
@@ -116,12 +117,17 @@ bool append_function(ITAB_H table, const InstalledFunction& function) {
 
 // ---- ZOP_DP_TEST --------------------------------------------------------------------------------
 
+// For all partners together, since any of them may ask and no program has agreed to it. Beyond it,
+// lines of a new structure travel as characters.
+constinit StructureAllowance tested_structures = 1 << 20;
+
 struct ProviderTest {
   // The description of TAB's lines is there only while they arrive.
   void describe(ZOP_TABLE& lines) {
     found_fields.reset(ItCreateU(u"dp_meta", sizeof(FrontEndField), 0, 0));
     ZOP_TYPEHANDLE type;
-    if (found_fields && !ZopGetMetaDaten4GUIU(handle, found_fields.get(), lengths, &type)) {
+    if (found_fields && zop_install_described_structure(handle, found_fields.get(), lengths, &type,
+                                                        &tested_structures) == ZOP_OK) {
       lines.type = type;
       lines.leng = lengths[0];
     }

@@ -21,15 +21,6 @@ constexpr u32 kAbortLine = 371;  // what readers of traces know this abort by
 
 thread_local constinit bool reporting = false;
 
-// "linear_index.cpp" of "$Id: src/tables/linear_index.cpp#1 $"; any other text as it is.
-TextView module_of(TextView source_id) {
-  const std::size_t id = source_id.find(u"$Id:");
-  const std::size_t end = source_id.find(u'#', id);
-  const std::size_t slash = source_id.rfind(u'/', end);
-  if (end == TextView::npos || slash == TextView::npos || slash < id) return source_id;
-  return source_id.substr(slash + 1, end - slash - 1);
-}
-
 void write_head(ZOP_HANDLE handle, const VEM_UC* function, const VEM_UC* key, u32 line,
                 TextView module) {
   zop_error_file_printf(handle, kFrame);
@@ -73,28 +64,36 @@ void write_last_error(ZOP_HANDLE handle) {
   zop_error_file_printf(handle, kFrame);
 }
 
-[[noreturn]] void abort_process(const VEM_UC* key) {
+}  // namespace
+
+TextView zop_module_of(TextView source_id) {
+  const std::size_t id = source_id.find(u"$Id:");
+  const std::size_t end = source_id.find(u'#', id);
+  const std::size_t slash = source_id.rfind(u'/', end);
+  if (end == TextView::npos || slash == TextView::npos || slash < id) return source_id;
+  return source_id.substr(slash + 1, end - slash - 1);
+}
+
+void zop_abort_process(const VEM_UC* key, const char* report) {
   char name[100];
   u32 length;
   Utf8FromU16Str(name, sizeof name, &length, key);
   char why[200];
-  std::snprintf(why, sizeof why, "runtime error %s; the report is in dev_zop.trc", name);
+  std::snprintf(why, sizeof why, "runtime error %s; the report is in %s", name, report);
   platform::end_process(why, platform::Ending::kAbort);
 }
-
-}  // namespace
 
 void zop_application_error_box(const VEM_UC* function, const VEM_UC* error_key, u32 line,
                                const VEM_UC* source_id, const VEM_UC* const* parameters,
                                u32 parameter_count) {
   // Damaged memory raises again when the connections give theirs back.
-  if (std::exchange(reporting, true)) abort_process(error_key);
+  if (std::exchange(reporting, true)) zop_abort_process(error_key, "dev_zop.trc");
   struct Report {  // the program's hook may throw
     ~Report() { reporting = false; }
   } report;
 
   const ZOP_HANDLE handle = ZopGetLastErrorHandle();
-  write_head(handle, function, error_key, line, module_of(text_or_empty(source_id)));
+  write_head(handle, function, error_key, line, zop_module_of(text_or_empty(source_id)));
   write_parameters(handle, {parameters, parameter_count});
   write_hint(handle, error_key);
   write_last_error(handle);
@@ -105,5 +104,5 @@ void zop_application_error_box(const VEM_UC* function, const VEM_UC* error_key, 
   zop_error_printf(handle, u"********************************************* aborting process.\n\n");
   zopStackTrace(error_key);
   zop_close_error_file();
-  abort_process(error_key);
+  zop_abort_process(error_key, "dev_zop.trc");
 }

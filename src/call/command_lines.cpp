@@ -20,12 +20,10 @@ bool opens_document(TextView command) {
 // 0, or an error in runtime numbers.
 i32 start(TextView command, std::span<const std::string> variables) {
   if (opens_document(command)) return platform::runtime_error(ENOSYS);  // no desktop to ask
-  std::vector<std::string> arguments;
-  for (const std::u16string& word : zop_split_command(command)) {
-    arguments.push_back(arguments.empty() ? system_path(word.c_str()) : system_name(word.c_str()));
-    if (arguments.back().empty() && !word.empty()) return EINVAL;  // half a surrogate pair
-  }
-  return arguments.empty() ? ENOENT : platform::start_program(arguments, variables);
+  const std::vector<std::u16string> words = zop_split_command(command);
+  if (words.empty()) return ENOENT;
+  const std::vector<std::string> arguments = zop_system_arguments(words);
+  return arguments.empty() ? EINVAL : platform::start_program(arguments, variables);
 }
 
 void describe(i32 error, const std::u16string& text, VEM_UC* buffer, u32 units) {
@@ -55,6 +53,15 @@ std::vector<std::u16string> zop_split_command(TextView command) {
     }
   }
   return words;
+}
+
+std::vector<std::string> zop_system_arguments(std::span<const std::u16string> words) {
+  std::vector<std::string> arguments;
+  for (const std::u16string& word : words) {
+    arguments.push_back(arguments.empty() ? system_path(word.c_str()) : system_name(word.c_str()));
+    if (arguments.back().empty() && !word.empty()) return {};
+  }
+  return arguments;
 }
 
 i32 zop_exec_program(const VEM_UC* command, std::span<const std::string> variables, VEM_UC* error,

@@ -1,5 +1,4 @@
-// Installs the structure that a partner has described, so that a front end can show its values
-// (ZopGetMetaDaten4GUIU).
+#include "call/front_end_structures.h"
 
 #include <array>
 #include <cstring>
@@ -9,8 +8,8 @@
 #include "call/front_end_fields.h"
 #include "call/receive_descriptor.h"
 #include "call/structure_types.h"
+#include "tables/fast_index.h"
 #include "text/formatted_text.h"
-#include "zop/server.h"
 
 namespace {
 
@@ -75,7 +74,8 @@ ZOP_RC no_memory(ZOP_HANDLE handle, const VEM_UC* what) {
 
 // The names stand in fields, all else in places, which may be the same table.
 template <class Line>
-ZOP_RC install(ZOP_HANDLE handle, ITAB_H fields, ITAB_H places, ZOP_TYPEHANDLE* type) {
+ZOP_RC install(ZOP_HANDLE handle, ITAB_H fields, ITAB_H places, ZOP_TYPEHANDLE* type,
+               StructureAllowance* allowance) {
   using Element = decltype(element_of(Line{}));
   const u32 count = std::min(ItFillU(fields), ItFillU(places));
   if (count == 0) return ZOP_INVALID_PARAMETER;
@@ -93,8 +93,16 @@ ZOP_RC install(ZOP_HANDLE handle, ITAB_H fields, ITAB_H places, ZOP_TYPEHANDLE* 
   if (const DescriptorResult failure = build(elements.get(), count, &candidate)) {
     return failure == kDescriptorNoMemory ? ZOP_MEMORY_INSUFFICIENT : ZOP_INVALID_PARAMETER;
   }
+  const u32 size = candidate.size;
+  if (const StructureDescriptor * equal;
+      allowance != nullptr && size > *allowance &&
+      zop_type_index_find(candidate.address, &equal) != kFastIndexDone) {
+    zop_type_desc_free(&candidate);
+    return no_memory(handle, u"too many structures of partners");
+  }
   bool is_new;
   const ZOP_RC rc = zopInstallType(&candidate, &is_new, type);
+  if (rc == ZOP_OK && is_new && allowance != nullptr) *allowance -= size;
   if (rc == ZOP_OK && zop_is_trace_on(handle)) {
     zop_trc_install_structure_done(u"(Auto)", is_new, *type);
   }
@@ -119,7 +127,7 @@ bool check_arguments(ZOP_HANDLE handle, ITAB_H fields, const u32* lengths,
 }
 
 ZOP_RC describe_and_install(const ZopCntl& connection, ITAB_H fields, u32* lengths,
-                            ZOP_TYPEHANDLE* type) {
+                            ZOP_TYPEHANDLE* type, StructureAllowance* allowance) {
   const ZOP_HANDLE handle = connection.handle;
   if (!check_arguments(handle, fields, lengths, type)) return ZOP_INVALID_PARAMETER;
   OwnedTable layouts;
@@ -128,15 +136,20 @@ ZOP_RC describe_and_install(const ZopCntl& connection, ITAB_H fields, u32* lengt
     if (!layouts) return no_memory(handle, u"No Memory for itUFields");
   }
   if (const ZOP_RC rc = zop_get_meta_4_gui(&connection, lengths, fields, layouts.get())) return rc;
-  return layouts ? install<FrontEndFieldLayouts>(handle, fields, layouts.get(), type)
-                 : install<FrontEndField>(handle, fields, fields, type);
+  return layouts ? install<FrontEndFieldLayouts>(handle, fields, layouts.get(), type, allowance)
+                 : install<FrontEndField>(handle, fields, fields, type, allowance);
 }
 
 }  // namespace
 
+ZOP_RC zop_install_described_structure(ZOP_HANDLE handle, ITAB_H fields, u32* lengths,
+                                       ZOP_TYPEHANDLE* type, StructureAllowance* allowance) {
+  const ApiEntry entry(handle, kApiName);
+  if (entry.refusal) return entry.answer(entry.refusal);
+  return entry.answer(describe_and_install(*entry.connection, fields, lengths, type, allowance));
+}
+
 ZOP_RC ZopGetMetaDaten4GUIU(ZOP_HANDLE connection, ITAB_H fields, uint32_t lengths[3],
                             ZOP_TYPEHANDLE* type) {
-  const ApiEntry entry(connection, kApiName);
-  if (entry.refusal) return entry.answer(entry.refusal);
-  return entry.answer(describe_and_install(*entry.connection, fields, lengths, type));
+  return zop_install_described_structure(connection, fields, lengths, type, nullptr);
 }

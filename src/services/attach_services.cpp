@@ -3,6 +3,8 @@
 #include "call/call_hooks.h"
 #include "core/hooks.h"
 #include "core/receive_handlers.h"
+#include "services/com/com_trace.h"
+#include "services/front_end/front_end_process.h"
 #include "services/logon/logon_entries.h"
 #include "services/logon/single_logon.h"
 #include "services/remote_objects/object_drivers.h"
@@ -37,9 +39,10 @@ void attach_logon() {
 void zop_attach_services() {
   zop_hooks.call_started = [](ZOP_HANDLE handle) { zop_sta_set_start_time(handle); };
   zop_hooks.message_written = zop_sta_write_call_record;
+  zop_service_hooks.start_front_end = zop_gui_start_process;
 
   attach_remote_objects();
   attach_logon();
 }
 
-void zop_detach_services() {}
+void zop_detach_services() { zop_ado_trace_close(); }
