@@ -131,7 +131,7 @@ Bytes answer_block(const MessageServerOptions& system, ByteView block) {
   if (block.size() < kBlockHead + kRecord) return {};
   const ByteView request = block.last(kRecord);
   std::vector<Bytes> records =
-      request[0] == 0x15 ? named_values(system, request) : std::vector{profile_value(request)};
+      request[0] == 0x15 ? named_values(system, request) : std::vector(1, profile_value(request));
   const std::string count = std::to_string(records.size());
   Bytes answer;
   append_field(answer, 12, "AD-EYECATCH", 0);
