@@ -37,6 +37,7 @@ bool is_reply_to(u8 opcode, const Message& message);
 // Where the fields of most requests and replies begin.
 constexpr i32 kNameOffset = kMsOpHeadLength;
 constexpr i32 kAfterName = kNameOffset + kMsNameLength;
+constexpr i32 kCounterRecordLength = kAfterName + 8;  // an id in place of the name, two numbers
 
 // A client's properties: its name, the kind, the value.
 enum PropertyKind : u32 { kTextProperty = 1, kVirtualHost = 2, kOtherAddress = 3, kParameter = 4 };
@@ -49,6 +50,8 @@ struct Delivery {
   u8* buffer = nullptr;
   i32* buffer_length = nullptr;
   u8 flag = !wait && timeout == kMsOneWay ? MS_ONE_WAY : MS_REQUEST;
+
+  bool is_to_buffer() const { return buffer != nullptr && buffer_length != nullptr; }
 };
 
 // One run of an operation: a record of zeros to fill, then its reply to read.

@@ -4,7 +4,7 @@
 
 #include "groups/message_records.h"
 
-constexpr i32 kMsStatisticsTextUnits = 6400;  // hold the text of any record
+constexpr i32 kMsStatisticsTextUnits = 7000;  // hold the text of any record
 
 // Answers the length of the text with its terminator, and stores it in *length unless that is null.
 u32 MsOpPrintStatistic(const u8* statistics, VEM_UC* text, u32* length);

@@ -1,0 +1,42 @@
+#include "groups/attachment_state.h"
+
+#include "groups/message_header.h"
+#include "network/message_packets.h"
+#include "network/network_calls.h"
+
+using message_server::attachment;
+
+namespace {
+
+constexpr VEM_UC kTraceModule[] = u"msxxi";
+
+}  // namespace
+
+i32 MsIBufAlloc(NiBufPacket** packet, i32, const VEM_UC* tag) {
+  if (attachment.pooled > 0) {
+    *packet = std::exchange(attachment.pool[--attachment.pooled], nullptr);
+    return 0;
+  }
+  const i32 rc = NiBufAlloc2(packet, kMsPacketBytes, tag, MsIBufFree);
+  if (rc == 0) return 0;
+  TRACE_ERROR(u"%s: NiBufAlloc2 rc=%s", u"MsIBufAlloc", NiErrName(rc));
+  return message_server::network_failure(rc);
+}
+
+void MsIBufFree(NiBufPacket** packet) {
+  if (attachment.pooled < std::ssize(attachment.pool)) {
+    attachment.pool[attachment.pooled++] = std::exchange(*packet, nullptr);
+  } else {
+    NiBufFree2(packet);
+  }
+}
+
+i32 MsIBufInit() {
+  if (attachment.current == nullptr) {
+    if (const i32 rc = MsIBufAlloc(&attachment.current, kMsMostMessage, u"MS-BUF"); rc != 0)
+      return rc;
+  }
+  attachment.current->data = attachment.current->start;
+  MsIInitHeader(&attachment.header());
+  return 0;
+}
