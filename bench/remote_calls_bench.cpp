@@ -21,6 +21,7 @@
 #include "servers.h"
 #include "stand_in/gateway.h"
 #include "stand_in/link.h"
+#include "stand_in/message_server.h"
 #include "zop/zop.h"
 
 namespace {
@@ -142,6 +143,36 @@ class ZopClient {
   ITAB_H table_ = ItCreateU(u"LINES", sizeof(Line), 0, 0);
 };
 
+// PUBLIC is kept for 100 logons; FRESH is read for each.
+Port start_logon_groups() {
+  return start([](Port port, Ready ready) {
+    std::optional<stand_in::Gateway> gateway;
+    const Port server = stand_in::place_gateway(
+        [&](Port at) { gateway.emplace(stand_in::GatewayOptions{.port = at}); });
+    const stand_in::MessageServer running({.groups = {{"PUBLIC"}, {.name = "FRESH", .logons = 1}},
+                                           .servers = {{"a", server}, {"b", server}},
+                                           .port = port});
+    ready();
+    pause();
+  });
+}
+
+void compare_opens(Port message_server, Port gateway) {
+  const auto open = [](const std::string& whom) {
+    return [text = wide(whom + " CLIENT=001 USER=TESTER PASSWD=SECRET LANG=E")] {
+      const ZOP_HANDLE connection = ZopOpenExU(text.c_str(), nullptr);
+      require(connection != 0);
+      ZopCloseU(connection);
+    };
+  };
+  const auto direct =
+      open("ASHOST=127.0.0.1 SYSNR=00 GWHOST=127.0.0.1 GWSERV=" + std::to_string(gateway));
+  const std::string system = "Y5NAME=TST MSHOST=127.0.0.1 MSSERV=" + std::to_string(message_server);
+  bench::compare("open and logon, group known", open(system), "without a group", direct);
+  bench::compare("open and logon, group of two read anew", open(system + " GROUP=FRESH"),
+                 "without a group", direct);
+}
+
 // ---- gRPC ---------------------------------------------------------------------------------------
 class GrpcService : public remote::Server::Service {
   grpc::Status Add(grpc::ServerContext*, const remote::Sum* in, remote::Sum* out) override {
@@ -236,6 +267,7 @@ int main() {
 
   // All children come before the first thread.
   const Port gateway = start_zop();
+  const Port message_server = start_logon_groups();
   const Port grpc_direct = start(serve_grpc);
   const Port grpc_relay = relay_to(grpc_direct);
   const Port nng_relay = relay_to(start(serve_nng));
@@ -244,4 +276,5 @@ int main() {
   compare_with(ours, "gRPC, direct", GrpcClient(grpc_direct));
   compare_with(ours, "gRPC, through a relay", GrpcClient(grpc_relay));
   compare_with(ours, "nng, through a relay", NngClient(nng_relay));
+  compare_opens(message_server, gateway);
 }

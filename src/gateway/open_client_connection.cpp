@@ -8,7 +8,9 @@
 #include "gateway/logon_record.h"
 #include "gateway/send_and_end.h"
 #include "gateway/start_conversation.h"
+#include "groups/load_balanced_open.h"
 #include "text/formatted_text.h"
+#include "trace/error_record.h"
 
 using cpix::kDone, cpix::kFailed;
 
@@ -83,18 +85,9 @@ void zop_cpix_lb_error(const Request& request, TextView headline, bool with_deta
   message.set(with_details ? cpix::error_text() : u"");
 }
 
-// Whether the layer's last failure is a shortage, here or at the gateway: a later try may succeed.
-bool is_shortage() {
-  constexpr u32 kShortages[] = {CANT_GET_MEMORY, CONN_EXCEEDED,    MEM_OVERFLOW,
-                                C_NO_MEM,        MAX_CPIC_CLIENTS, TP_NOTREGISTERED};
-  u32 error = 0;
-  VEM_ICMGERR_RC(&error);
-  return std::ranges::count(kShortages, error) != 0;
-}
-
 i32 fail_connect(const Request& request, TextView headline, u32 rc,
                  u32 line = std::source_location::current().line()) {
-  const IoCode code = is_shortage() ? ZOPIO_ERROR_BUSY : ZOPIO_ERROR_SYSERROR;
+  const IoCode code = ox_zopLbCpicErrGroup();
   request.block.cpix.last_rc = rc;
   zop_cpix_connect_error(request, headline);
   cpix::end_conversation(request.block.cpix);
@@ -103,26 +96,25 @@ i32 fail_connect(const Request& request, TextView headline, u32 rc,
 
 // ---- Logon groups ----------------------------------------------------------------------------
 i32 ask_load_balancer(const Request& request) {
-  const auto [get_server, get_server_qap] = cpix::load_balancer;
-  if (get_server == nullptr || get_server_qap == nullptr) return cpix::kBalancingNotStarted;
+  ErrClear();  // an older failure of the same kind would speak for this one
   ZopOpenOptions& options = request.options;
   u32* const address = &request.block.cpix.lb_scratch;
   const platform::LockGuard guard(zop_cpix_lock);
-  if (!request.is_protected()) return get_server(&request.info, address, &options);
+  if (!request.is_protected()) return ox_zopLbGetServer(&request.info, address, &options);
 
   decltype(options.qap_partnername) name = {};
   const i32 choice =
-      get_server_qap(&request.info, &options, options.qap_partnername, name, address);
-  if (choice == cpix::kServerChosen) set_text(options.qap_partnername, text_of(name));
+      ox_zopLbGetServerQap(&request.info, &options, options.qap_partnername, name, address);
+  if (choice == kServerChosen) set_text(options.qap_partnername, text_of(name));
   return choice;
 }
 
 i32 choose_server(const Request& request) {
   const i32 choice = ask_load_balancer(request);
-  if (choice == cpix::kServerChosen) return kDone;
-  if (choice == cpix::kBalancingNotStarted) {
+  if (choice == kServerChosen) return kDone;
+  if (choice == kBalancingNotStarted) {
     zop_cpix_lb_error(request, u"Initialize for Load Balancing failed", false);
-  } else if (choice == cpix::kGroupNotFound) {
+  } else if (choice == kGroupNotFound) {
     const TextView group = trimmed(request.info.group);
     VEM_UC headline[100];
     snprintfTruncU16(headline, std::size(headline), u"Selected group %.*s not found",
@@ -295,4 +287,12 @@ TextView zop_cpix_route_service(TextView route) {
   const TextView hop = is_route(route) ? last_hop(route) : u"";
   const std::size_t mark = hop.find(kServiceMark);
   return mark == TextView::npos ? u"" : up_to_slash(hop.substr(mark + kServiceMark.size()));
+}
+
+IoCode ox_zopLbCpicErrGroup() {
+  constexpr u32 kShortages[] = {CANT_GET_MEMORY, CONN_EXCEEDED,    MEM_OVERFLOW,
+                                C_NO_MEM,        MAX_CPIC_CLIENTS, TP_NOTREGISTERED};
+  u32 error = 0;
+  VEM_ICMGERR_RC(&error);
+  return std::ranges::count(kShortages, error) != 0 ? ZOPIO_ERROR_BUSY : ZOPIO_ERROR_SYSERROR;
 }

@@ -2,6 +2,7 @@
 
 #include "core/environment_cache.h"
 #include "gateway/test_gateway_drivers.h"
+#include "stand_in/message_server.h"
 
 namespace open_client_connection_test {
 
@@ -101,40 +102,44 @@ TEST_F(OpenClientTest, AProtectedConnectionNeverGoesOnInTheClear) {
 }
 
 TEST_F(OpenClientTest, AFailureOfLoadBalancingSaysWhichItWas) {
-  static i32 choice;
-  set_padded(info.group, u"PUBLIC");
+  const stand_in::MessageServer without_groups({});
+  const std::string system = std::to_string(without_groups.port());
+  set_text(options.host, u"127.0.0.1");
+  set_text(options.message_server_service, std::u16string(system.begin(), system.end()));
   set_padded(info.system_name, u"ERP");
-  const auto expect_failure = [&](const std::string& headline) {
+  const std::pair<TextView, std::string> cases[] = {
+      {u"any", "Selected group any not found"}, {u"PUBLIC", "Connect to message server failed"}};
+  for (const auto& [group, headline] : cases) {
+    set_padded(info.group, group);
     EXPECT_EQ(open(), 0u);
     EXPECT_EQ(last_error().io_error, ZOPIO_ERROR_LOAD_BALANCING);
-    EXPECT_TRUE(
-        message().starts_with(headline + "\nConnect_PM  MSHOST=appsrv, Y5NAME=ERP, GROUP=PUBLIC\n"))
+    EXPECT_TRUE(message().starts_with(
+        headline + "\nConnect_PM  MSHOST=127.0.0.1, Y5NAME=ERP, GROUP=" + narrowed(group) + "\n"))
         << message();
-  };
-  expect_failure("Initialize for Load Balancing failed");
-  cpix::load_balancer = {[](auto...) { return choice; }, [](auto...) { return choice; }};
-  choice = cpix::kGroupNotFound;
-  expect_failure("Selected group PUBLIC not found");
-  choice = cpix::kMessageServerFailed;
-  expect_failure("Connect to message server failed");
+  }
 }
 
 TEST_F(OpenClientTest, TheChosenServerBecomesThePartnerOnTheGatewaysRoute) {
-  cpix::load_balancer.get_server_qap = [](auto...) { return i32{cpix::kGroupNotFound}; };
-  cpix::load_balancer.get_server = [](ZopOpenInfo* chosen, u32* address, ZopOpenOptions*) {
-    set_padded(chosen->tp_host, u"app7");
-    *address = std::bit_cast<u32>(std::array<u8, 4>{10, 200, 0, 7});
-    return i32{cpix::kServerChosen};
-  };
+  std::optional<stand_in::Gateway> its_gateway;
+  const u16 server = stand_in::place_gateway(
+      [&](u16 at) { its_gateway.emplace(stand_in::GatewayOptions{.port = at}); });
+  const stand_in::MessageServer message_server({{{"PUBLIC"}}, {{"app", server}}});
+  const std::string service = std::to_string(message_server.port());
+  set_text(options.message_server_service, std::u16string(service.begin(), service.end()));
   set_padded(info.group, u"PUBLIC");
-  EXPECT_EQ(narrowed(block_of(open()).partner.host), "app7");
-
-  set_text(options.gateway_host, u"/H/127.0.0.1/S/" + port());
-  ZopCntl& connection = block_of(open());
-  EXPECT_EQ(narrowed(connection.partner.host), "/H/app7/S/" + narrowed(port()));
-  VEM_UC address[16];
-  EXPECT_EQ(zop_cpix_addr_text(&connection.driver, address), 10);
-  EXPECT_EQ(narrowed(address), "10.200.0.7");
+  const std::pair<std::u16string, std::string> cases[] = {
+      {u"localhost", "127.0.0.1"},
+      {u"/H/localhost/S/" + std::u16string(options.message_server_service), "/H/127.0.0.1"}};
+  for (const auto& [message_server_host, partner] : cases) {
+    set_text(options.host, message_server_host);
+    const ZOP_HANDLE handle = open();
+    ASSERT_NE(handle, 0u) << message();
+    EXPECT_EQ(narrowed(block_of(handle).partner.host), partner);
+    EXPECT_EQ(block_of(handle).partner.system_number, server % 100);
+    VEM_UC address[16];
+    EXPECT_EQ(zop_cpix_addr_text(&block_of(handle).driver, address), 9);
+    EXPECT_EQ(narrowed(address), "127.0.0.1");
+  }
 }
 
 }  // namespace open_client_connection_test

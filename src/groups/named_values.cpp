@@ -174,6 +174,17 @@ LgClassValue LgClassValue::of(const VEM_UC* value) {
   return group;
 }
 
+bool named_value::answers(const AdWireRec& request, const AdWireRec& record) {
+  if (record.opcode != request.opcode) return false;
+  // That is how an executor without a store refuses.
+  if (record.error != 0 && std::ranges::count(record.body, ' ') == kAdBodyLength) return true;
+  const auto asked = std::bit_cast<WireBody>(request.body);
+  const auto given = std::bit_cast<WireBody>(record.body);
+  const u8 kind = asked.head[0];
+  return given.head[0] == kind &&
+         (operation_of(kind) == kReadAll || std::ranges::equal(given.name, asked.name));
+}
+
 void AdCvtRecKwbStrgToExt(const VEM_UC* units, u8* bytes, u8) {
   const Body body = Body::of(units);
   trace_body(u"AdCvtRecKwbStrgToExt", body);

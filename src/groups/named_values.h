@@ -75,6 +75,9 @@ struct LgClassValue {
 };
 static_assert(sizeof(LgClassValue) == 54);
 
+// Whether a record belongs to a request to read: by opcode, kind and name.
+bool answers(const AdWireRec& request, const AdWireRec& record);
+
 }  // namespace named_value
 
 void AdCvtRecKwbStrgToExt(const VEM_UC* body, u8* wire, u8 opcode);

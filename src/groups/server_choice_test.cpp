@@ -1,0 +1,343 @@
+// The logon-group layer against the stand-in message server: lists, names, the choice, the open.
+#include "groups/server_choice.h"
+
+#include <cstring>
+
+#include <gmock/gmock.h>
+#include "core/environment_cache.h"
+#include "core/text_fields.h"
+#include "groups/administration_executor.h"
+#include "groups/group_lists.h"
+#include "groups/group_table.h"
+#include "groups/load_balanced_open.h"
+#include "groups/named_value_store.h"
+#include "groups/secure_names.h"
+#include "platform/failing_allocations.h"
+#include "platform/services.h"
+#include "stand_in/message_server.h"
+#include "text/formatter_library.h"
+#include "trace/error_record.h"
+
+namespace server_choice_test {
+
+using stand_in::Reaction;
+using testing::HasSubstr;
+
+std::string narrow(TextView text) { return {text.begin(), text.end()}; }
+std::u16string wide(const std::string& text) { return {text.begin(), text.end()}; }
+
+const stand_in::LogonGroup kBest = {.name = "PUBLIC", .type = 50};
+const std::vector<stand_in::ListedServer> kTwo = {{"a", 3211, 100, 0}, {"b", 3212, 95, 20}};
+
+struct LogonGroups : testing::Test {
+  LogonGroups() {
+    platform::services.wall_clock_ns = [] { return now * 1'000'000'000; };
+  }
+
+  void serve(stand_in::MessageServerOptions options) {
+    server.emplace(std::move(options));
+    service = wide(std::to_string(server->port()));
+  }
+
+  // The server's name, or the error as a caller would learn it.
+  std::string choose(const VEM_UC* group = u"PUBLIC", VEM_UC* qap_name = nullptr) {
+    VEM_UC name[kLgNameUnits];
+    ErrClear();
+    const i32 rc = LgGroupNoChk(host, service.c_str(), group, address, &port, release, qap_name,
+                                &is_balanced, name, nullptr);
+    if (rc == 0) return narrow(name);
+    LgSetErrInfo(rc);
+    return "error: " + narrow(ErrGetFld(ERR_FLD_ERROR));
+  }
+  std::string choices(int count) {
+    std::string names;
+    while (count-- > 0) names += choose();
+    return names;
+  }
+
+  static inline i64 now = 1'700'000'000;
+  std::optional<stand_in::MessageServer> server;
+  const VEM_UC* host = u"127.0.0.1";
+  std::u16string service;
+  VEM_UC address[kLgAddressUnits], release[kLgReleaseUnits], secure[kLgQapNameUnits];
+  u16 port = 0;
+  bool is_balanced = false;
+};
+
+TEST_F(LogonGroups, TheBestIsChosenAndLosesQuality) {
+  auto servers = kTwo;
+  servers[1].text = "X=1,IP=10.1.2.3,PORT=1";
+  servers.push_back({.name = "other group", .quality = 900, .groups = 0x40000000});
+  servers.push_back({.name = "no figures", .groups = std::nullopt});
+  serve({{kBest}, servers});
+  EXPECT_EQ(choices(2), "ab");
+  EXPECT_EQ(narrow(address) + " " + std::to_string(port) + " " + narrow(release),
+            "10.1.2.3 3212 640");
+  EXPECT_TRUE(is_balanced);
+  EXPECT_EQ(choices(3), "aab");
+  EXPECT_EQ(server->connections(), 1);
+  EXPECT_TRUE(server->await_no_clients());
+  const FailingAllocation none(1);
+  EXPECT_EQ(LgGroup(host, service.c_str(), u"PUBLIC", address, &port, nullptr, nullptr, nullptr),
+            0);
+  EXPECT_FALSE(none.happened());
+}
+
+TEST_F(LogonGroups, LowQualitiesFallToo) {
+  serve({{kBest}, {{"a", 3211, 5}, {"b", 3212, 5}}});
+  EXPECT_EQ(choices(4), "abab");
+}
+
+TEST_F(LogonGroups, ARoundRobinKeepsItsOrder) {
+  serve({{{"PUBLIC"}}, {{"a", 3211, 1}, {"b", 3212, 500}, {"c", 3213}}});
+  const std::string round = choices(3);
+  EXPECT_TRUE(std::ranges::is_permutation(round, std::string("abc"))) << round;
+  EXPECT_EQ(choices(6), round + round);
+}
+
+TEST_F(LogonGroups, AGroupIsReadAgainAfterItsLogonsOrSeconds) {
+  serve({{{.name = "PUBLIC", .seconds = 60, .logons = 3}}, kTwo});
+  const std::pair<int, int> steps[] = {{0, 1}, {0, 1}, {0, 1}, {0, 2}, {60, 2}, {1, 3}, {-1, 4}};
+  for (const auto& [seconds, readings] : steps) {
+    now += seconds;
+    choose();
+    EXPECT_EQ(server->connections(), readings) << seconds;
+  }
+  LgGroupFree(nullptr, service.c_str(), u"PUBLIC");
+  choose();
+  EXPECT_EQ(server->connections(), 5);
+}
+
+TEST_F(LogonGroups, WithoutFiguresOrMembersTheFavouriteIsTakenAndNotKept) {
+  serve({{{.name = "OLD", .favourite_port = 3212, .version = 1},
+          {"EMPTY", 3211, 9},
+          {.name = "NEW", .version = 3}},
+         kTwo});
+  EXPECT_EQ(choose(u"OLD") + choose(u"EMPTY") + choose(u"OLD"), "bab");
+  EXPECT_FALSE(is_balanced);
+  EXPECT_EQ(server->connections(), 3);
+  EXPECT_EQ(choose(u"NEW"), "error: Group NEW not found");
+  EXPECT_EQ(choose(u"NONE"), "error: Group NONE not found");
+}
+
+TEST_F(LogonGroups, AProtectedLogonGoesToAServerWithASecureName) {
+  auto servers = kTwo;
+  servers[1].secure_name = "p:CN=B";
+  serve({{kBest, {"EMPTY", 3211, 9}}, servers});
+  EXPECT_EQ(choose(), "a");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(choose(u"PUBLIC", secure), "b");
+  EXPECT_EQ(narrow(secure), "p:CN=B");
+  EXPECT_EQ(server->connections(), 2);
+  EXPECT_EQ(choose(u"EMPTY", secure), "error: no server with QAP found for group EMPTY");
+  EXPECT_EQ(port, 3211);
+
+  const VEM_UC* name;
+  EXPECT_EQ(LgApplSrvQapname(host, service.c_str(), nullptr, u"a", &name), LGENOQAPACTIVE);
+  EXPECT_EQ(LgAdrToQapName(host, service.c_str(), nullptr, host, u"3299", &name), LGESRVNOTFOUND);
+  EXPECT_EQ(LgAdrToQapName(host, service.c_str(), nullptr, host, u"", &name), LGEINVAL);
+}
+
+TEST_F(LogonGroups, ForTheSpecialGroupTheMessageServerChooses) {
+  serve({{}, kTwo});
+  EXPECT_EQ(choose(u"_A_N_Y_"), "");
+  EXPECT_EQ(narrow(address) + " " + std::to_string(port) + " " + narrow(release),
+            "127.0.0.1 3211 640");
+  serve({{kBest}, {}});
+  EXPECT_EQ(choose(u"_A_N_Y_"), "error: no server found");
+  EXPECT_EQ(choose(), "error: no server found");
+}
+
+TEST_F(LogonGroups, ServicesOfEqualChecksumBehindARouterAreTwoSystems) {
+  std::optional<stand_in::MessageServer> other;
+  stand_in::place_gateway([&](u16 at) {
+    serve({.groups = {kBest}, .servers = {{"a"}}, .port = at});
+    std::string mirrored = std::to_string(at);
+    std::swap(mirrored[1], mirrored[3]);
+    other.emplace(stand_in::MessageServerOptions{
+        .groups = {kBest}, .servers = {{"b"}}, .port = u16(std::stoi(mirrored))});
+  });
+  host = u"/H/127.0.0.1";
+  EXPECT_EQ(choose(), "a");
+  service = wide(std::to_string(other->port()));
+  EXPECT_EQ(choose(), "b");
+}
+
+TEST_F(LogonGroups, AFullTableGivesUpAnExpiredGroupElseTheLongestUnused) {
+  const auto table = logon_groups::table();
+  const auto fill = [&] {
+    for (LgGroupEntry& entry : table) entry.used = true, entry.first_read = entry.last_use = now;
+    table[3].last_use = table[9].last_use = now - 1;
+  };
+  fill();
+  EXPECT_EQ(LgIGetEntry(now), 9);
+  fill();
+  table[5].first_read = now - 1;
+  EXPECT_EQ(LgIGetEntry(now), 5);
+}
+
+TEST_F(LogonGroups, ListsNameAllServersAndGroups) {
+  auto servers = kTwo;
+  servers[1].has_j2ee = true;
+  servers[1].secure_name = "p:CN=B";
+  serve({{kBest, {.name = "NEW", .version = 3}, {"ABCDEFGHIJKLMNOPQRST", 3212}}, servers});
+  LgServerQapRec* rows;
+  LgClassQapRec* groups;
+  i32 count, group_count;
+  LgGetJ2eeInfo(true);
+  ASSERT_EQ(LgApplSrvInfoWithQap(host, service.c_str(), &rows, &count, &groups, &group_count), 0);
+  ASSERT_EQ(std::pair(count, group_count), std::pair(2, 2));
+  EXPECT_EQ(narrow(rows[0].service_types) + "|" + narrow(rows[1].service_types), "DIA |DIA J2EE ");
+  EXPECT_EQ(narrow(rows[0].qap_name) + "|" + narrow(rows[1].qap_name), "|p:CN=B");
+  EXPECT_EQ(narrow(groups[1].name) + " " + narrow(groups[1].qap_name),
+            "ABCDEFGHIJKLMNOPQRS p:CN=B");
+
+  ZopGroupRow listed[1];
+  count = 1;
+  ASSERT_EQ(ox_zopLbGroupList(host, service.c_str(), listed, &count), 0);
+  EXPECT_EQ(narrow(text_of(listed[0].host)) + narrow(text_of(listed[0].port)),
+            "localhost           3211       ");
+}
+
+TEST_F(LogonGroups, InsideAMessageServerItsOwnStoreAndFiltersDecide) {
+  AdDefOpcode(AD_KWB_STRG, AdXStrg);
+  static vem_msxxlist clients[2] = {{.name = u"a"}, {.name = u"b"}};
+  LgMsGetList([](const vem_msxxlist** list, i32* count) { return *list = clients, *count = 2, 0; },
+              u"list");
+  LgMsSetMsChkVhost(
+      [](const LgServerLbRec* row, i32, u32 letter) { return row->name[0] == letter; }, nullptr);
+  LgMsSetMsChkVhost2([](auto...) { return false; }, nullptr);
+  named_value::LgClassValue group = {
+      .version = 2, .group_id = 32, .timeout = {0, 9}, .logons = {0, 9}};
+  set_padded(group.eyecatcher, u"LG_EYECAT");
+  VEM_UC value[40] = {};
+  std::memcpy(value, &group, sizeof group);
+  AdRec rec = {.opcode = AD_KWB_STRG};
+  AdtlStrgBldRqWriteText(rec.body, u"PUBLIC              ", value);
+  u8* block;
+  i32 length;
+  AdWriteRec(&rec, AD_FIRST, &block, &length);
+  const i32 load[10] = {0, 0, 0, 0, 0, 50, 0, 0, 1};
+  AdtlStrgWrRqCreateIntg(u"a                   ", load, &block, &length);
+  AdtlStrgWrRqCreateIntg(u"b                   ", load, &block, &length);
+  ASSERT_EQ(AdExecBlk(block, length, &block, &length), 0);
+
+  VEM_UC name[kLgNameUnits];
+  EXPECT_EQ(LgGroupV(host, u"1", u"PUBLIC", 0, u'b', address, &port, nullptr, nullptr, name), 0);
+  EXPECT_EQ(narrow(name), "b");
+  EXPECT_EQ(LgGroupV(host, u"1", u"PUBLIC", 0, u'c', address, &port, nullptr, nullptr, name),
+            LGENOSERVER);
+}
+
+// ---- Under faults ------------------------------------------------------------------------------
+constexpr int kAnsweredSteps = 7;  // login, group, clients, and two for each of two servers
+
+TEST_F(LogonGroups, AnAnswerThatComesLateEndsTheChoiceAndCountsForNoOther) {
+  serve({{kBest}, kTwo});
+  for (int step = 1; step <= kAnsweredSteps; ++step) {
+    server->steer(
+        [step](Reaction& next) { next.delay = std::chrono::seconds(next.step == step ? 20 : 0); });
+    LgSetParam(LG_TIMEOUT, 150);
+    EXPECT_THAT(choose(), testing::ContainsRegex("^error: .*(timeout|timed out)")) << step;
+    EXPECT_TRUE(server->await_no_clients());
+    server->steer({});
+    LgSetParam(LG_TIMEOUT, 10'000);
+    EXPECT_EQ(choices(2), "ab") << step;
+    EXPECT_TRUE(server->await_no_clients());
+    LgGroupReread();
+  }
+}
+
+TEST_F(LogonGroups, AnswersToOtherQuestionsAndWakeUpsArePassedOver) {
+  serve({{kBest}, kTwo});
+  server->steer([earlier = std::vector<stand_in::Bytes>{{0}}](Reaction& next) mutable {
+    if (next.step == 1 || next.answers.empty()) return;
+    earlier.push_back(next.answers[0]);
+    next.answers = earlier;
+    next.single_bytes = next.step == 2;
+  });
+  EXPECT_EQ(choices(5), "abaab");
+}
+
+TEST_F(LogonGroups, ShortMemoryIsACode) {
+  nlsui_initUnicodeLayer();  // as the library's start does
+  EXPECT_TRUE(survives_failing_allocations(
+      [&] {
+        VEM_UC digits[] = u"1";
+        static const vem_msxxlist client = {.name = u"a"};
+        LgMsGetList(
+            [](const vem_msxxlist** list, i32* count) { return *list = &client, *count = 1, 0; },
+            nullptr);
+        LgServerLbRec* rows;
+        i32 count;
+        const i32 rc = LgIAllocAdm(host, digits);
+        return rc != 0 ? rc : LgIAsListLb(&rows, &count);
+      },
+      0, {LGENOMEM}));
+}
+
+// ---- The open's records ------------------------------------------------------------------------
+struct BalancedOpen : LogonGroups {
+  // "system number, gateway service, gateway, its host, host", or the result.
+  std::string open(TextView group, bool is_protected = false) {
+    ZopOpenInfo info = ZopOpenInfo::blank();
+    ZopOpenOptions options = {};
+    set_padded(info.group, group);
+    set_padded(info.system_name, service);
+    set_text(options.host, host);
+    const i32 result = is_protected
+                           ? ox_zopLbGetServerQap(&info, &options, nullptr, secure, nullptr)
+                           : ox_zopLbGetServer(&info, nullptr, &options);
+    if (result != 0) return std::to_string(result);
+    return narrow(text_of(info.system_number)) + " " +
+           narrow(up_to_blank(text_of(info.gateway_service))) + " " + narrow(options.gateway_host) +
+           " " + narrow(info.tp_host) + " " + narrow(options.host);
+  }
+  BalancedOpen() {
+    stand_in::place_gateway([&](u16 at) {
+      serve({.groups = {kBest, {"FAR", 13211, 9}},
+             .servers = {{.name = "a", .secure_name = "p:CN=A"}},
+             .port = at});
+    });
+  }
+};
+
+TEST_F(BalancedOpen, WritesTheChosenServerAndItsGateway) {
+  for (const TextView group : {u"PUBLIC", u"\"PUBLIC\"", u"\"PUBLIC", u"any", u"ANY"}) {
+    EXPECT_EQ(open(group), "11 3311 127.0.0.1 127.0.0.1 127.0.0.1");
+  }
+  EXPECT_EQ(open(u"PUBLIC", true), "11 vemgw11s 127.0.0.1 127.0.0.1 127.0.0.1");
+  EXPECT_EQ(narrow(secure), "p:CN=A");
+  EXPECT_EQ(open(u"ANYONE"), "1");
+  EXPECT_EQ(open(u"FAR"), "1");
+  EXPECT_THAT(narrow(ErrGetInfoTxt()), HasSubstr("127.0.0.1/13211"));
+}
+
+TEST_F(BalancedOpen, TheOlderFlavourTakesTheFavourite) {
+  zop_setenv_cached(u"ZOP_LOAD_BALANCING_4X", u"");
+  EXPECT_EQ(open(u"PUBLIC"), "11 3311 127.0.0.1 localhost localhost");
+  EXPECT_EQ(open(u"any"), "11 3311 127.0.0.1 localhost localhost");
+  EXPECT_EQ(open(u"ANYONE"), "3");
+  EXPECT_EQ(open(u"PUBLIC", true), "11 vemgw11s 127.0.0.1 127.0.0.1 127.0.0.1");
+  EXPECT_EQ(narrow(secure), "p:CN=A");
+}
+
+TEST(BalancedRecords, TheGatewayLiesBehindTheMessageServersRouters) {
+  const VEM_UC* const cases[][3] = {
+      {u"ms", u"3911", u"10.0.0.5 4011"},
+      {u"/H/r/H/ms", u"3200", u"/H/r/H/10.0.0.5 3300"},
+      {u"/H/r/S/1/H/ms/S/3600", u"3200", u"/H/r/S/1/H/10.0.0.5 3300"},
+      {u"/H/r/H/ms/S/3600/P/pw", u"3200", u"/H/r/H/10.0.0.5/P/pw 3300"},
+      {u"ms", u"9900", u" "},
+      {u"ms", u"999", u" "}};
+  for (const auto& [message_server, port, expected] : cases) {
+    ZopOpenInfo info = ZopOpenInfo::blank();
+    ZopOpenOptions options = {};
+    EXPECT_EQ(ox_zopLbSetServer(&info, &options, u"10.0.0.5", port, message_server),
+              expected[0] != u' ');
+    EXPECT_EQ(
+        narrow(options.gateway_host) + " " + narrow(up_to_blank(text_of(info.gateway_service))),
+        narrow(expected));
+  }
+}
+
+}  // namespace server_choice_test
