@@ -38,14 +38,18 @@ extern "C" {
  * of their field: a password to 8 characters.
  *
  *     ASHOST=host SYSNR=00 CLIENT=001 USER=me PASSWD="a b" LANG=EN   an application server
+ *     Y5NAME=TST MSHOST=host GROUP=PUBLIC CLIENT=001 USER=...        a server of a logon group
  *     TYPE=E GWHOST=host GWSERV=3300 TPNAME=program.id               a registered program
  *     TYPE=E GWHOST=host GWSERV=3300 TPHOST=host TPNAME=/path        one that the gateway starts
  *     DEST=NAME CLIENT=001 USER=...                 a section of vemzop.ini, or of $ZOP_INI
  *
+ * A group is PUBLIC unless named. Its message server listens at the service "vemms" with the
+ * system's name, or at MSSERV=, and has ten seconds for each answer. What it says of the group is
+ * kept for as many seconds and logons as it allows. The chosen server's gateway has the port 100
+ * above the server's own, which must have four digits.
+ *
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE is ignored, and
  * protection comes from the ini file alone: the open fails if the string asks for another.
- *
- * Not there yet, so the open fails: a logon group (Y5NAME= MSHOST= GROUP=).
  *
  * Takes       pairs, separated by blanks, commas or semicolons; a value that holds one of these
  *             stands in double quotes. Keywords may have any case. Further ones:

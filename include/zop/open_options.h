@@ -1,6 +1,6 @@
 /* open_options.h
- * A connection described by records: the older way beside a connect string. Logon groups and
- * protection are not there yet: an open that asks for one of them fails.
+ * A connection described by records: the older way beside a connect string. Protection is not
+ * there yet: an open that asks for it fails.
  */
 #ifndef ZOP_OPEN_OPTIONS_H
 #define ZOP_OPEN_OPTIONS_H
@@ -105,7 +105,7 @@ ZopOpenExtV3U(const VEM_UC* destination, int32_t mode, const VEM_UC* hostname, i
               int32_t use_load_balancing, const VEM_UC* lb_host, const VEM_UC* lb_system_name,
               const VEM_UC* lb_group, int32_t use_dirodi);
 
-/* As ZopOpenU, to the server that a message server chooses from a logon group (not there yet).
+/* As ZopOpenU, to the server that a message server chooses from a logon group (client.h).
  * Takes       a blank group for PUBLIC, and places for the server's host and number, or NULL. */
 enum { ZOP_HOST_UNITS = 101 };
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopConnectU(const VEM_UC* system_name,

@@ -18,9 +18,6 @@
  *     open_options.h   older ways to open: from records or a command line
  *     seldom needed    callbacks.h, front_end.h, services.h, stream_files.h, version.h
  *
- * Not there yet: logon groups. Their keywords,
- * fields and functions exist, and using one fails with an error.
- *
  * Texts are UTF-16: arrays of VEM_UC that end with a zero, written as u"text". Every function may
  * be called from any thread; a connection or a table is used by one thread at a time.
  *
