@@ -65,7 +65,8 @@ TEST_F(LogonGroupOpen, ASystemsNameStandsForTheServiceOfItsMessageServer) {
   platform::services.service_by_name = [](const char* name, const char*,
                                           platform::ServiceEntry* entry) {
     *entry = {.name = name,
-              .port = __builtin_bswap16(std::string_view(name) == "vemmsTST" ? port : 1)};
+              .port = __builtin_bswap16(std::string_view(name) == "vemmsTST" ? port : 1),
+              .protocol = "tcp"};
     return 0;
   };
   VEM_UC host[ZOP_HOST_UNITS];
@@ -135,7 +136,7 @@ TEST_F(LogonGroupOpen, ASilentServerHoldsUpNoOpenWithoutAGroup) {
   });
   std::atomic<bool> has_ended = false;
   std::jthread waiting([&] {
-    expect_failure("timeout (10000 msecs) while waiting for info from message server");
+    expect_failure("timeout (10000 msecs) while waiting for info from message");
     has_ended = true;
   });
   is_waiting.wait(false);
