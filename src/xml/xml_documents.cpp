@@ -11,6 +11,7 @@
 namespace {
 
 constexpr i32 kParserDepth = 30;
+constexpr u64 kUsualWorkSize = 256;
 constexpr u32 kLongestName = std::extent_v<decltype(ZopRecvDesc::name)>;
 
 // What stops the parser in documents that may well be valid: text between elements, CDATA, other
@@ -125,8 +126,9 @@ ZOP_RC store(XMLBuffer* document, ZopRecvDesc& descriptor, bool by_name) {
     return refuse(u"its parameter has another type");
   }
   const Place place(*descriptor.parameter_entry);
-  if (place.size() == 0 || (!by_name && place.block() == nullptr))
+  if (place.size() == 0 || (!by_name && place.block() == nullptr)) {
     return hand_over(document, place);
+  }
   return by_name ? copy(XMLBufferText(document), place)
                  : append(XMLBufferText(document), place, descriptor);
 }
@@ -134,26 +136,31 @@ ZOP_RC store(XMLBuffer* document, ZopRecvDesc& descriptor, bool by_name) {
 }  // namespace
 
 void zop_install_xml() {
-  zop_call_hooks.send_xml = xzop_send_xml;
+  zop_call_hooks.send_xml = [](ZopCallCtx* context, const ZOP_PARAMETER* parameter) {
+    return xzop_send_xml(context, parameter, 0, 0);
+  };
   zop_receive_handlers.xml = [](ReceivedContainer& container) {
-    const ZOP_RC rc = xzop_import(container.handle, container.descriptor, container.id);
+    const ZOP_RC rc =
+        xzop_import(container.handle, container.descriptor, container.id, container.length);
     return rc == ZOP_OK ? ZOPGET_OK : ZOPGET_BAD_PARAMETER;
   };
 }
 
-ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id) {
+ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 argument) {
   if (id != kIdXmlDocument || descriptor == nullptr) return ZOP_FAILURE;
-  const xml::Owner<xzop_import_ctx, xzop_import_free> context(xzop_import_create(kXmlHeap));
+  const xml::Owner<xzop_import_ctx, xzop_import_free> context(xzop_import_create(0, kXmlHeap));
   if (!context) return refuse(xzop_error_text(XML_NO_MEMORY));
+  context->descriptor = descriptor;
 
   XMLParser& parser = *context->parser;
-  xzop_read_ctx stream = {handle, kIdXmlDocument, true};
+  xzop_read_ctx stream = {handle, kIdXmlDocument, argument, true};
   XMLParserReset(&parser, &stream);
   XMLParserSetParamState(&parser);
   parser.quiet = !xzop_is_traced(2);  // or good documents would fill a trace that nobody asked for
   const XMLTag* const root = read_root(parser);
-  if (root == nullptr)
+  if (root == nullptr) {
     return refuse_without_root(parser, ConnectionRef{handle, descriptor->serial}.get());
+  }
 
   ZopValueInfo value;
   const bool by_name = xzop_find_parameter(context.get(), root, descriptor, &value);
@@ -161,16 +168,21 @@ ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id) {
   return store(parser.reader->buffer, *descriptor, by_name);
 }
 
-xzop_import_ctx* xzop_import_create(u32 mode) {
+xzop_import_ctx* xzop_import_create(u64 work_size, u32 mode) {
   xzop_import_ctx* context = xml::create<xzop_import_ctx>("xex01", mode);
   if (context == nullptr) return nullptr;
+  if (work_size == 0) work_size = kUsualWorkSize;
+  context->work = XMLBufferCreate(work_size, work_size, mode);
+  context->writer = XMLWriteCreate(nullptr, kXmlUsualArea, xmlwrite_to_cpic, mode);
   context->parser = XMLParserCreate(kParserDepth, true, xmlread_onebuf, nullptr, mode);
-  if (context->parser == nullptr) xzop_import_free(&context);
+  if (!context->work || !context->writer || !context->parser) xzop_import_free(&context);
   return context;
 }
 
 void xzop_import_free(xzop_import_ctx** context) {
   if (context == nullptr || *context == nullptr) return;
+  XMLBufferFree(&(*context)->work);
+  XMLWriteFree(&(*context)->writer);
   XMLParserFree(&(*context)->parser);
   xml::destroy(context, "xexd1");
 }

@@ -14,16 +14,20 @@ void zop_install_xml();
 // Behind the head of a container. ZOP_OK when the document is stored or nobody wants it,
 // ZOP_MEMORY_INSUFFICIENT when the program's block cannot grow, else ZOP_FAILURE.
 // Callers rely on: any id but kIdXmlDocument fails, and nothing is read.
-ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id);
+ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 argument);
 
 // ---- Its steps ---------------------------------------------------------------------------------
 struct xzop_import_ctx {
   u32 mode;
   const XMLCcv* ccv = &xml_general_ccv;
+  ZopRecvDesc* descriptor;
   XMLParser* parser;  // reads with xmlread_onebuf
+  XMLBuffer* work;    // an import needs neither this
+  XMLWrite* writer;   // nor this, which has no context
 };
 
-xzop_import_ctx* xzop_import_create(u32 mode);
+// A size of 0 means 256 bytes. Null when memory is short.
+xzop_import_ctx* xzop_import_create(u64 work_size, u32 mode);
 void xzop_import_free(xzop_import_ctx** context);
 
 // The element's name as a parameter's, with zeros behind it. Its length; 0 when it does not fit.

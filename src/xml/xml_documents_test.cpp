@@ -124,8 +124,8 @@ TEST_F(XmlOnTheWire, ADocumentLeavesInPiecesBetweenTwoMarkers) {
 
 TEST_F(XmlOnTheWire, AnAreaIsCompressedWholeOrNotAtAll) {
   const std::string text = document_of(9000);
-  ASSERT_GT(compressed(text).size(),
-            text.size() / 5);  // so the output has to grow: the third allocation
+  // So the output has to grow, which is the third allocation.
+  ASSERT_GT(compressed(text).size(), text.size() / 5);
   EXPECT_EQ(flush_compressed(text), 9000);
   EXPECT_EQ(flush_compressed(text, 3), 9000);
   EXPECT_EQ(flush_compressed("<a/>"), 4);
@@ -281,6 +281,7 @@ TEST_F(XmlOnTheWire, AnImportSurvivesWithoutMemory) {
   const Bytes rest = big_endian_16(kIdXmlDocument) + packed(compressed("<q xmlns='u' a='b'>")) +
                      plain(text) + container(kIdXmlDocument);
   ZOP_RC rc;
+  u32 blocks_not_grown = 0;
   for (u64 n = 1;; ++n) {
     ScriptedTransport partner(30000);
     partner.serve(rest);
@@ -294,13 +295,15 @@ TEST_F(XmlOnTheWire, AnImportSurvivesWithoutMemory) {
     bool failed;
     {
       const FailingAllocation failing(n);
-      rc = xzop_import(own, &descriptor, kIdXmlDocument);
+      rc = xzop_import(own, &descriptor, kIdXmlDocument, 0);
       failed = failing.happened();
     }
     EXPECT_TRUE(place.text() == (rc == ZOP_OK ? "old<q xmlns='u' a='b'>" + text : "old")) << n;
+    if (rc == ZOP_MEMORY_INSUFFICIENT) ++blocks_not_grown;
     if (!failed) break;
   }
   EXPECT_EQ(rc, ZOP_OK);
+  EXPECT_EQ(blocks_not_grown, 1u);
 }
 
 TEST_F(XmlOnTheWire, TheTraceFollowsTheStream) {
@@ -310,6 +313,27 @@ TEST_F(XmlOnTheWire, TheTraceFollowsTheStream) {
   for (const char* line : {"XZOP> NEW XML DATA STREAM (3c02)\n", "XZOP> XML DATA STREAM (3c05)\n",
                            "XZOP> XML READ (0x3)\n", "XZOP> XML READ COMPRESSD (0x"}) {
     EXPECT_TRUE(contains(trace_file(), line)) << line;
+  }
+}
+
+TEST_F(XmlOnTheWire, TheDetailedTraceShowsDocumentsUnlessTheCallIsSecret) {
+  const auto traced = [&](bool secret) {
+    const Place place(u"r");
+    const std::size_t before = trace_file().size();
+    serve(document("<r>in</r>"));
+    DpTraceLevel = 3;
+    connection().secret_call = secret;
+    EXPECT_EQ(ZopCallU(handle, u"F", Place(u"s", 10, "<s>out</s>").entries, nullptr), ZOP_OK);
+    EXPECT_EQ(ZopReceiveU(handle, place.entries, nullptr, nullptr), ZOP_OK);
+    DpTraceLevel = 0;
+    return trace_file().substr(before);
+  };
+  const std::string open = traced(false), secret = traced(true);
+  EXPECT_TRUE(contains(secret, "XZOP> XML WRITE (0xa)\n"));
+  for (const char* line :
+       {"XZOP> | 00000 | <s>out</s> ", "XZOP> | 00000 | <r>in</r> ", "XZOP> | 00000 | in "}) {
+    EXPECT_TRUE(contains(open, line)) << line;
+    EXPECT_FALSE(contains(secret, line)) << line;
   }
 }
 

@@ -56,8 +56,14 @@ class Translation {
 
   // False when no escape is next.
   bool decode_escape() {
-    if (skip(kCodeEscape)) return decode_digits(), true;
-    return skip(kSlashEscape) && (put(u'/'), true);
+    if (skip(kCodeEscape)) {
+      decode_digits();
+    } else if (skip(kSlashEscape)) {
+      put(u'/');
+    } else {
+      return false;
+    }
+    return true;
   }
 
   TextView rest;

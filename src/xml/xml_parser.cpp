@@ -46,10 +46,12 @@ XMLScanResult read_text(XMLParser& parser, XMLTag* tag) {
 bool start_document(XMLParser& parser, XMLTag* tag) {
   XMLTagReset(tag);
   if (XMLScannerInit(parser.scanner, parser.reader, tag) != XML_SCAN_DONE) {
-    return stop_as_scanner(parser);
+    stop_as_scanner(parser);
+    return false;
   }
   read_text(parser, tag);
-  return parser.started = true;
+  parser.started = true;
+  return true;
 }
 
 // Text behind a comment or a processing instruction goes on with the enclosing element's.
@@ -59,8 +61,9 @@ bool read_text_behind_remark(XMLParser& parser, const XMLTag& remark) {
   }
   stop_as_scanner(parser);
   parser.status = XML_INVALID_DOCUMENT;
-  return report(parser, remark.kind == XML_TAG_COMMENT ? u"char data read error for comment"
-                                                       : u"char data read error for PI tag");
+  report(parser, remark.kind == XML_TAG_COMMENT ? u"char data read error for comment"
+                                                : u"char data read error for PI tag");
+  return false;
 }
 
 // The next open, single or close tag, in the slot at the position.
@@ -269,17 +272,19 @@ XMLTag* XMLParserUseSlot(XMLParser* parser, i32 slot) {
   XMLTag*& tag = parser->stack[slot];
   if (tag != nullptr) return tag;
   tag = XMLTagCreate(kTagBufferSize, kTagBufferSize, kTagBufferSize, kTagBufferSize, parser->mode);
+  if (tag == nullptr) xzop_report(__func__, u"can't create stack\n");
   XMLTagSetStackIndex(tag, slot);
   return tag;
 }
 
-void XMLParserDump(const XMLParser* parser) {
+void XMLParserDump(XMLParser* parser) {
   if (trace::is_on(1)) {
     const trace::LineBracket lock(1);
     DpTrcTime(DpTrcHandle);
   }
-  if (parser == nullptr) {
-    if (xzop_is_traced(2)) xzop_trace_line(u"Parser not initialized\n");
+  if (parser == nullptr || parser->stack == nullptr) {
+    const VEM_UC* const text = parser ? u"Parser stack not initialized" : u"Parser not initialized";
+    if (xzop_is_traced(2)) xzop_trace_line(u"%s\n", text);
     return;
   }
   xzop_trace_line(u"%-20s\n", u"XML Parser Dump");
@@ -288,9 +293,9 @@ void XMLParserDump(const XMLParser* parser) {
                   parser->status);
   xzop_trace_line(u"%13s%s\n", u"error msg: ", parser->message);
   xzop_trace_line(u"%13s\n", u"stack dump: ");
-  bool has_header = false;
-  for (i32 slot = std::min(parser->position, parser->depth - 1); slot >= 0; --slot) {
-    has_header |= XMLTagDump(parser->stack[slot], !has_header, slot);
+  const i32 top = std::min(parser->position, parser->depth - 1);
+  for (i32 slot = top; slot >= 0; --slot) {
+    if (!XMLTagDump(XMLParserUseSlot(parser, slot), slot == top, slot)) break;
   }
   xzop_trace_line(u"\n");
 }

@@ -65,4 +65,4 @@ XMLStatus XMLParserCheck(const XMLParser* parser, const VEM_UC** message);
 XMLTag* XMLParserUseSlot(XMLParser* parser, i32 slot);
 
 // Writes state, status and stack to the trace.
-void XMLParserDump(const XMLParser* parser);
+void XMLParserDump(XMLParser* parser);

@@ -2,6 +2,8 @@
 #include "xml/xml_parser.h"
 
 #include "core/test_traces.h"
+#include "platform/failing_allocations.h"
+#include "xml/xml_attribute_rules.h"
 #include "xml/xml_walks.h"
 
 namespace xml_parser_test {
@@ -142,19 +144,112 @@ TEST_F(XmlParser, FilesAttributesByTheirNames) {
   parse("<a xml:lang='en' p:k='v' xmlns:p='u1' xmlns='u2' sendbits='bits:0' returns='r'/>");
   XMLTag* const tag = next();
   ASSERT_EQ(XMLTagGetAttributeCount(tag), 2);
-  const XMLAttribute& first = *XMLTagGetAttribute(tag, 0);
-  for (const auto& [span, text] : {std::pair{first.prefix, "p"},
-                                   {first.name, "k"},
-                                   {first.value, "v"},
-                                   {XMLTagGetAttribute(tag, 1)->value, "bits"},
-                                   {tag->returns.value, "r"}}) {
-    EXPECT_EQ(XMLTagText(*tag, span), text);
+  for (const auto& [get, index, text] : {std::tuple{&XMLTagGetAttributePrefix, 0, "p"},
+                                         {&XMLTagGetAttributeName, 0, "k"},
+                                         {&XMLTagGetAttributeValue, 0, "v"},
+                                         {&XMLTagGetAttributeValue, 1, "bits"},
+                                         {&XMLTagGetNsDeclPrefix, 0, "p"},
+                                         {&XMLTagGetNsDeclURI, 1, "u2"}}) {
+    u64 length;
+    const u8* const start = get(tag, index, &length);
+    EXPECT_EQ(std::string(start, start + length), text);
+    EXPECT_EQ(get(tag, 2, nullptr), nullptr);
   }
+  EXPECT_EQ(XMLTagText(*tag, tag->returns.value), "r");
   EXPECT_TRUE(tag->sendbits_position == 2 && !tag->sendbits_flag && tag->returns_present);
   EXPECT_EQ(XMLTagGetAttributeName(tag, -1, nullptr), nullptr);
   EXPECT_EQ(XMLTagNumberNsDecls(tag, 7), 9u);
   EXPECT_EQ(XMLTagFindNsDeclID(tag, bytes("p"), 1), 7u);
   EXPECT_EQ(XMLTagFindNsDeclID(tag, nullptr, 0), 8u);
+  EXPECT_EQ(XMLTagGetNsDeclCount(tag), 2);
+  EXPECT_EQ(XMLTagGetNsDeclID(tag, 1), 8u);
+
+  parse("<a actor='x' mustUnderstand='1' sendbits='bits' XML:space=''/>");
+  const XMLTag* const other = next();
+  EXPECT_EQ(XMLTagGetAttributeCount(other), 3);
+  EXPECT_TRUE(other->sendbits_position == 3 && other->sendbits_flag && !other->returns_present);
+}
+
+TEST_F(XmlParser, ATagTellsAllAtOnce) {
+  parse("<p:name xmlns:p='u' a='' b=''>text</p:name>");
+  XMLTag* const tag = next();
+  u32 next_id = 5, element_id, namespace_id;
+  XMLParserSetTagIDs(parser.get(), tag, 9, &next_id);
+  i32 declarations, attributes;
+  XMLVarKind kind;
+  const u8 *prefix, *name, *data;
+  u64 prefix_length, name_length, data_length;
+  ASSERT_TRUE(XMLTagGetInfo(tag, &element_id, &namespace_id, &declarations, &attributes, &kind,
+                            &prefix, &prefix_length, &name, &name_length, &data, &data_length));
+  EXPECT_EQ(std::tuple(element_id, namespace_id, declarations, attributes, kind),
+            std::tuple(9u, 5u, 1, 2, XML_VAR_SIMPLE));
+  EXPECT_EQ(std::string(prefix, prefix + prefix_length), "p");
+  EXPECT_EQ(std::string(name, name + name_length), "name");
+  EXPECT_EQ(std::string(data, data + data_length), "text");
+  EXPECT_TRUE(XMLTagNameIs(tag, bytes("name"), 4));
+  EXPECT_FALSE(XMLTagNameIs(tag, bytes("name"), 3));
+  EXPECT_EQ(XMLTagMatch(tag, tag), -1);
+}
+
+TEST(XmlAttributeRules, JudgeVersionEncodingAndStandalone) {
+  for (const auto& [name, value, status] : {std::tuple{"version", "12.3", XML_OK},
+                                            {"version", "1", XML_WRONG_ATTRIBUTE},
+                                            {"version", "1.2.3", XML_WRONG_ATTRIBUTE},
+                                            {"version", ".1", XML_WRONG_ATTRIBUTE},
+                                            {"encoding", "utf-8", XML_OK},
+                                            {"encoding", "UTF-16", XML_UNSUPPORTED_ENCODING},
+                                            {"standalone", "no", XML_OK},
+                                            {"standalone", "YES", XML_WRONG_ATTRIBUTE}}) {
+    XMLScanner scanner = {};
+    EXPECT_EQ(XMLFindAttributeRule(xml_declaration_rules, name)->apply(scanner, value),
+              status == XML_OK);
+    EXPECT_EQ(scanner.status, status) << value;
+  }
+  XMLScanner scanner = {};
+  XMLFindAttributeRule(xml_declaration_rules, "standalone")->apply(scanner, "yes");
+  XMLFindAttributeRule(xml_element_rules, "version")->apply(scanner, "12.3");
+  EXPECT_TRUE(scanner.standalone && scanner.declaration_version.major_number == 1);
+  EXPECT_EQ(scanner.element_version.major_number, 12u);
+  EXPECT_EQ(scanner.element_version.minor_number, 3u);
+  EXPECT_EQ(XMLFindAttributeRule(xml_element_rules, "encoding"), nullptr);
+}
+
+TEST_F(XmlParser, ReportsWhyItStops) {
+  for (const auto& [document, reason] : {std::pair{"<r><a>1</a>", "unclosed document"},
+                                         {"</r>", "unbalanced close tag"},
+                                         {"<r></s>", "open/close tag missmatch"},
+                                         {"<r><!---->&x;", "char data read error for comment"},
+                                         {"<r><?p?>&x;", "char data read error for PI tag"},
+                                         {"<r/>&x;", "char data behind close tag"},
+                                         {"<r>&x;", "rc=21"},
+                                         {"<r/>x", "no charater data allowed after single tag"},
+                                         {"<1/>", "Unexpexted XML Character"}}) {
+    parse(document);
+    const std::string text = traced_by([&] { elements(); });
+    EXPECT_TRUE(text.starts_with("XZOP> Error in module XMLParserGetNextElement:")) << text;
+    EXPECT_TRUE(text.ends_with("XZOP> "s + reason + "\n")) << text;
+  }
+  parse("<r/>");
+  {
+    const FailingAllocation failing(1);
+    EXPECT_EQ(next(), nullptr);
+  }
+  EXPECT_EQ(parser->status, XML_NO_MEMORY);
+  EXPECT_TRUE(trace_file().ends_with("XZOP> can't create stack\n"));
+}
+
+TEST_F(XmlParser, ReadsAnotherDocumentAfterAReset) {
+  parse("<r xmlns='u'><a/></s>");
+  XMLParserSetParamState(parser.get());
+  next();
+  input = {"<?xml version='1.0'?><Body/>", 100, std::string(100, ' ')};
+  XMLParserReset(parser.get(), &input);
+  EXPECT_EQ(XMLParserGetLastElement(parser.get()), nullptr);
+  XMLTag* const tag = next();
+  ASSERT_NE(tag, nullptr);
+  EXPECT_EQ(tag->id, XML_ID_SOAP_BODY);
+  EXPECT_EQ(XMLParserFindNsID(parser.get(), tag, nullptr, 0), 0);
+  EXPECT_EQ(elements(), "4");
 }
 
 TEST_F(XmlParser, HasLimitsOfDepthAndOfAttributes) {
@@ -173,6 +268,7 @@ TEST_F(XmlParser, HasLimitsOfDepthAndOfAttributes) {
   const std::string dump = traced_by([&] { XMLParserDump(parser.get()); });
   EXPECT_TRUE(contains(dump, "XZOP>  error code: Stack overflow(7)\n")) << dump;
   EXPECT_EQ(count(dump, "OPEN(1)"), 2u);
+  EXPECT_EQ(count(traced_by([&] { XMLParserDump(parse("<a/>")); }), "init(0)"), 1u);
   EXPECT_EQ(parse("<a/>", 100, 0), nullptr);
 }
 

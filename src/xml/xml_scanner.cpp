@@ -17,9 +17,37 @@ constexpr std::pair<std::string_view, XMLTagId> kElements[] = {
     {"exception", XML_ID_MESSAGE},  {"keys", XML_ID_MESSAGE},
 };
 
+enum class AttributeId { kOther, kXmlns, kSendbits, kReturns, kActor, kMustUnderstand };
+
+constexpr std::pair<std::string_view, AttributeId> kAttributes[] = {
+    {"xmlns", AttributeId::kXmlns},
+    {"sendbits", AttributeId::kSendbits},
+    {"returns", AttributeId::kReturns},
+    {"actor", AttributeId::kActor},
+    {"mustUnderstand", AttributeId::kMustUnderstand},
+};
+
 constexpr std::pair<std::string_view, u8> kEntities[] = {
     {"amp", '&'}, {"lt", '<'}, {"gt", '>'}, {"apos", '\''}, {"quot", '"'}};
 constexpr std::size_t kLongestEntity = 4;
+
+template <class Value, std::size_t kCount>
+Value look_up(const std::pair<std::string_view, Value> (&table)[kCount], std::string_view name,
+              Value otherwise = {}) {
+  for (const auto& [known, value] : table) {
+    if (known == name) return value;
+  }
+  return otherwise;
+}
+
+XMLTagId XMLScanTagId(XMLTag& tag) {
+  tag.id = look_up(kElements, XMLTagText(tag, tag.local_name), XML_ID_UNKNOWN);
+  return tag.id;
+}
+
+AttributeId XMLScanAttrId(const XMLTag& tag, const XMLAttribute& entry) {
+  return look_up(kAttributes, XMLTagText(tag, entry.name), AttributeId::kOther);
+}
 
 // ---- Bytes --------------------------------------------------------------------------------------
 
@@ -95,34 +123,34 @@ class Scan {
       return fail(XML_UNSUPPORTED_ENCODING, u"little endian UTF-16 not supported jet");
     }
     if (skip_mark("\xEF\xBB\xBF") && window().size() < 4) return true;
-    if (byte() != '<' || declaration()) return true;
+    if (byte() != '<' || XMLScanDeclaration()) return true;
     return result_ == XML_SCAN_ENDED && fail(XML_READ_ERROR);
   }
 
-  bool token() {
+  bool XMLScanNext() {
     tag_.kind = XML_TAG_NO_TOKEN;
     if (!more()) return false;
-    if (byte() != '<') return text();
+    if (byte() != '<') return XMLScanPCData();
     tag_.start_position = XMLReadGetPosition(&reader_);
     if (!next()) return false;
     switch (byte()) {
       case '!':
-        return next() && (byte() == '-' ? next() && comment() : fail(XML_UNALLOWED_TAG));
+        return next() && (byte() == '-' ? next() && XMLScanComment() : fail(XML_UNALLOWED_TAG));
       case '/':
-        return next() && close_tag();
+        return next() && XMLScanCloseTag();
       case '?':
-        return next() && instruction();
+        return next() && XMLScanPI();
       case '-':
       case '>':
       case '[':
       case ']':
         return fail(XML_UNALLOWED_TAG);
       default:
-        return open_tag();
+        return XMLScanOpenTag();
     }
   }
 
-  bool text() {
+  bool XMLScanPCData() {
     tag_.data_kind |= XML_SPACES;
     if (tag_.kind == XML_TAG_INIT) tag_.kind = XML_TAG_NO_TOKEN;
     for (;;) {
@@ -149,7 +177,10 @@ class Scan {
     return XMLRead(&reader_, &cursor, &end) > 0 && *cursor != end;
   }
   u8 byte() const { return *reader_.cursor; }
-  bool skip() { return ++reader_.cursor, true; }
+  bool skip() {
+    ++reader_.cursor;
+    return true;
+  }
   bool next() { return skip() && more(); }
   bool expect(u8 wanted) { return byte() == wanted || fail(XML_UNEXPECTED_CHARACTER); }
 
@@ -202,7 +233,7 @@ class Scan {
   }
 
   // ---- Markup ----
-  bool declaration() {
+  bool XMLScanDeclaration() {
     constexpr std::string_view kStart = "<?xml";
     constexpr std::size_t kShortest = 9;
     tag_.kind = XML_TAG_NO_TOKEN;
@@ -216,7 +247,7 @@ class Scan {
     tag_.kind = XML_TAG_DECLARATION;
     while (skip_spaces()) {
       const bool may_end = byte() == '?';
-      if (!(may_end ? next() : attribute())) return false;
+      if (!(may_end ? next() : XMLScanAttribute())) return false;
       if (may_end && byte() == '>') return skip();
     }
     return false;
@@ -239,17 +270,17 @@ class Scan {
     return true;
   }
 
-  bool open_tag() {
+  bool XMLScanOpenTag() {
     if (!tag_name()) return false;
     while (copy_while(is_space)) {
       if (byte() == '>') return end_tag(XML_TAG_OPEN);
       if (byte() == '/') return next() && end_tag(XML_TAG_SINGLE);
-      if (!attribute()) break;
+      if (!XMLScanAttribute()) break;
     }
     return false;
   }
 
-  bool close_tag() { return tag_name() && skip_spaces() && end_tag(XML_TAG_CLOSE); }
+  bool XMLScanCloseTag() { return tag_name() && skip_spaces() && end_tag(XML_TAG_CLOSE); }
 
   bool attribute_name(XMLSpan* name) {
     return copy_while([](u8 b) { return b != ':' && XMLIsNameByte(b); }, name) &&
@@ -257,7 +288,7 @@ class Scan {
   }
 
   // Callers rely on: a value holds no reference.
-  bool attribute() {
+  bool XMLScanAttribute() {
     XMLAttribute entry = {};
     if (!attribute_name(&entry.name)) return false;
     if (byte() == ':') {
@@ -276,20 +307,29 @@ class Scan {
 
   bool file(XMLAttribute entry) {
     const std::string_view prefix = XMLTagText(tag_, entry.prefix);
-    const std::string_view name = XMLTagText(tag_, entry.name);
+    if (prefix == "xmlns") return add_declaration(entry, false);
     if (reads_xml(prefix)) return true;
-    if (prefix == "xmlns" || (prefix.empty() && name == "xmlns")) {
-      return XMLTagAddNsDecl(&tag_, &entry, prefix.empty()) || fail(XML_NO_MEMORY);
+    switch (XMLScanAttrId(tag_, entry)) {
+      case AttributeId::kXmlns:
+        return prefix.empty() ? add_declaration(entry, true) : fail(XML_WRONG_ATTRIBUTE);
+      case AttributeId::kSendbits:
+        if (!take_sendbits_flag(&entry.value) || !add_attribute(entry)) return false;
+        tag_.sendbits_position = tag_.attributes.count;
+        return true;
+      case AttributeId::kReturns:
+        tag_.returns = entry;
+        tag_.returns_present = true;
+        return true;
+      default:
+        return add_attribute(entry);
     }
-    if (name == "xmlns") return fail(XML_WRONG_ATTRIBUTE);
-    if (name == "returns") {
-      tag_.returns = entry;
-      return tag_.returns_present = true;
-    }
-    if (name == "sendbits" && !take_sendbits_flag(&entry.value)) return false;
-    const i32 position = XMLTagAddAttribute(&tag_, &entry);
-    if (name == "sendbits") tag_.sendbits_position = position;
-    return position != 0 || fail(XML_NO_MEMORY);
+  }
+
+  bool add_attribute(const XMLAttribute& entry) {
+    return XMLTagAddAttribute(&tag_, &entry) != 0 || fail(XML_NO_MEMORY);
+  }
+  bool add_declaration(const XMLAttribute& entry, bool is_default) {
+    return XMLTagAddNsDecl(&tag_, &entry, is_default) || fail(XML_NO_MEMORY);
   }
 
   bool take_sendbits_flag(XMLSpan* span) {
@@ -301,7 +341,7 @@ class Scan {
     return flag == "0" || flag == "1" || fail(XML_UNEXPECTED_CHARACTER);
   }
 
-  bool comment() {
+  bool XMLScanComment() {
     if (!expect('-')) return false;
     for (i32 dashes = 0; dashes < 2; dashes = byte() == '-' ? dashes + 1 : 0) {
       if (!next()) return false;
@@ -311,7 +351,7 @@ class Scan {
     return skip();
   }
 
-  bool instruction() {
+  bool XMLScanPI() {
     char target[3];
     u8 before = 0;
     for (u64 count = 0; before != '?' || byte() != '>'; ++count) {
@@ -336,8 +376,12 @@ class Scan {
       return XMLBufferAppend(tag_.data, start, end - start) || fail(XML_NO_MEMORY);
     }
     if (byte() != '&') return copy_character(tag_.data);  // a broken one, or one of two windows
-    if (next() && (byte() == '#' ? next() && numbered_reference() : named_reference())) return true;
-    return fail(XML_BAD_REFERENCE, scanner_.message);
+    return XMLScanCharRef() || fail(XML_BAD_REFERENCE, scanner_.message);
+  }
+
+  bool XMLScanCharRef() {
+    if (!next()) return false;
+    return byte() == '#' ? next() && numbered_reference() : named_reference();
   }
 
   // Callers rely on: one without digits is the character 0.
@@ -356,12 +400,13 @@ class Scan {
       if (!next()) return false;
     }
     skip();
-    if (value == kBeyondCharacters)
+    if (value == kBeyondCharacters) {
       return fail(XML_ILLEGAL_CHARACTER, u"unicode char out of range");
-    return put_utf8(static_cast<u32>(value));
+    }
+    return XMLScanPutUtf8(static_cast<u32>(value));
   }
 
-  bool put_utf8(u32 value) {
+  bool XMLScanPutUtf8(u32 value) {
     if (value < 0x80) return put(tag_.data, static_cast<u8>(value));
     // A sequence of n bytes holds 5n + 1 bits.
     const i32 length = (static_cast<i32>(std::bit_width(value)) + 3) / 5;
@@ -382,12 +427,11 @@ class Scan {
       name[length++] = static_cast<char>(byte());
       if (!next()) return false;
     }
-    for (const auto& [entity, character] : kEntities) {
-      if (byte() == ';' && entity == std::string_view(name, length)) {
-        return skip() && put(tag_.data, character);
-      }
+    const u8 character = look_up(kEntities, {name, length});
+    if (byte() != ';' || character == 0) {
+      return fail(XML_ILLEGAL_CHARACTER, u"not a supported character entity");
     }
-    return fail(XML_ILLEGAL_CHARACTER, u"not a supported character entity");
+    return skip() && put(tag_.data, character);
   }
 
   XMLScanner& scanner_;
@@ -417,19 +461,15 @@ XMLScanResult XMLScannerInit(XMLScanner* scanner, XMLReader* reader, XMLTag* tag
 }
 
 XMLScanResult XMLScannerNextToken(XMLScanner* scanner, XMLReader* reader, XMLTag* tag) {
-  return scan(scanner, reader, tag, &Scan::token);
+  return scan(scanner, reader, tag, &Scan::XMLScanNext);
 }
 
 XMLScanResult XMLScannerReadPCData(XMLScanner* scanner, XMLReader* reader, XMLTag* tag) {
-  return scan(scanner, reader, tag, &Scan::text);
+  return scan(scanner, reader, tag, &Scan::XMLScanPCData);
 }
 
 XMLTagId XMLScannerSetTagId(XMLScanner* scanner, XMLTag* tag) {
   if (scanner == nullptr || tag == nullptr) return XML_ID_UNKNOWN;
   scanner->message = nullptr;
-  tag->id = XML_ID_UNKNOWN;
-  for (const auto& [name, id] : kElements) {
-    if (name == XMLTagText(*tag, tag->local_name)) tag->id = id;
-  }
-  return tag->id;
+  return XMLScanTagId(*tag);
 }

@@ -1,17 +1,27 @@
 // xml_scanner.h
 // Cuts a reader's bytes into tokens, which may span any number of windows. It reads UTF-8 alone,
-// knows nothing of nesting, and refuses all that begins with "<!" but comments. The values of the
-// XML declaration are not looked at.
+// knows nothing of nesting, and refuses all that begins with "<!" but comments. It accepts any
+// value of an attribute; xml_attribute_rules.h is for whoever wants some of them judged.
 #pragma once
 
 #include "xml/xml_reader.h"
 #include "xml/xml_reports.h"
 #include "xml/xml_tags.h"
 
+struct XMLVersion {
+  u32 major_number = 1;
+  u32 minor_number = 0;
+};
+
 struct XMLScanner {
   u32 mode;
   XMLStatus status;       // of the last failure, or the note XML_NO_DECLARATION; never cleared
   const VEM_UC* message;  // more on the last operation's status, or null
+
+  // What the attribute rules have read.
+  XMLVersion declaration_version;
+  XMLVersion element_version;
+  bool standalone;
 };
 
 // After a failure the document is given up: reader and tag stay as they are.

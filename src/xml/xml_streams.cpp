@@ -90,7 +90,7 @@ bool read_stream(XMLReader& reader, xzop_read_ctx& stream) {
 
 }  // namespace
 
-u32 xzop_send_xml(ZopCallCtx* context, const ZOP_PARAMETER* parameter) {
+u32 xzop_send_xml(ZopCallCtx* context, const ZOP_PARAMETER* parameter, u32, u32) {
   u8* document = nullptr;
   if (parameter->leng != 0 && parameter->addr != nullptr) {
     std::memcpy(&document, parameter->addr, sizeof document);

@@ -14,11 +14,13 @@ constexpr u64 kXmlLongestDocument = UINT32_MAX - kXmlZerosBehind;
 
 // Sends a ZOPTYPE_XMLDATA, in plain pieces; nothing at all for one without bytes. 0, or 1 after a
 // failure.
-u32 xzop_send_xml(ZopCallCtx* context, const ZOP_PARAMETER* parameter);
+u32 xzop_send_xml(ZopCallCtx* context, const ZOP_PARAMETER* parameter, u32 /*unused*/,
+                  u32 /*unused*/);
 
 struct xzop_read_ctx {
   ZOP_HANDLE handle;
   u16 end_marker;
+  u32 argument;     // the receive loop's; nobody reads it
   bool new_stream;  // the trailer of the opening marker is still to be read
 };
 

@@ -114,6 +114,28 @@ TEST_F(XmlWriter, BytesLeaveAreaByArea) {
   EXPECT_TRUE(contains(trace_file(), "XZOP> can't write buffer\n"));
 }
 
+TEST_F(XmlWriter, ItsAreaContextAndFunctionCanBeChanged) {
+  XMLWrite* const out = with_area(100);
+  u8 block[4] = {'x'};
+  EXPECT_FALSE(XMLWriteSetBuffer(out, block, 5, 4));
+  ASSERT_TRUE(XMLWriteSetBuffer(out, block, 1, 4));
+  u8* end;
+  *(*XMLWriteGetWritePointer(out, &end))++ = 'y';
+  u64 used;
+  EXPECT_EQ(XMLWriteGetAddrUsed(out, &used), block);
+  EXPECT_TRUE(used == 2 && end == block + 4);
+  EXPECT_TRUE(XMLWriteBuffer(out, kLetters, 7));
+  EXPECT_EQ(areas, (std::vector<std::string>{"xyab", "cdef", "g"}));
+
+  EXPECT_FALSE(XMLWriteSetWriteFunction(out, nullptr) || XMLWriteSetCtx(out, nullptr));
+  XMLWriteSetWriteFunction(out, [](XMLWrite* w) -> i64 { return w->flags != 0 ? -1 : 0; });
+  XMLWriteSetWriteFlag(out, kXmlWriteCompressed);
+  EXPECT_FALSE(XMLWriteFlush(out));
+  XMLWriteSetCtx(out, block);
+  EXPECT_TRUE(XMLWriteFlush(out));
+  EXPECT_TRUE(out->context == block && XMLWriteGetWriteable(out) == 0);
+}
+
 TEST_F(XmlWriter, AnAreaThatTakesNothingIsAFailure) {
   EXPECT_FALSE(XMLWriteBuffer(with_area(kXmlNoArea), kLetters, 1));
   EXPECT_FALSE(XMLCcvWriteUtf8(&xml_general_ccv, staging.get(), with_area(5), u"xy<", 3));
@@ -131,9 +153,10 @@ TEST_F(XmlWriter, AnElementIsTheSameThroughAreasOfAnySize) {
       };
       EXPECT_TRUE(tag(XML_PART_OPEN) && tag(XML_PART_SINGLE) && tag(XML_PART_START) &&
                   ccv->write_text(ccv, nullptr, out, u" k='€'", 6) && tag(XML_PART_SINGLE_END) &&
+                  tag(XML_PART_START) && tag(XML_PART_OPEN_END) &&
                   ccv->write_escaped(ccv, staging.get(), out, kText.data(), kText.size()) &&
                   ccv->write_close_tag(ccv, nullptr, out, kLetters, kLetters + 2));
-      EXPECT_EQ(all(), "<ab><ab/><ab k='€'/>a&#60;&#38;&#62;&#34;&#39;b ä&#60;€😀&#38;z</ab>");
+      EXPECT_EQ(all(), "<ab><ab/><ab k='€'/><ab>a&#60;&#38;&#62;&#34;&#39;b ä&#60;€😀&#38;z</ab>");
     }
     EXPECT_FALSE(ccv->write_escaped(ccv, staging.get(), writer.get(), u"\xDC00z", 2));
   }

@@ -148,8 +148,9 @@ const u8* XMLParserFindNsDef(const XMLParser* parser, const u8* prefix, u64 leng
     return nullptr;
   }
   for (i32 slot = current_slot(*parser); slot >= 0; --slot) {
-    if (const u8* uri = XMLTagFindNsURI(tag_in(*parser, slot), prefix, length, uri_length))
+    if (const u8* uri = XMLTagFindNsURI(tag_in(*parser, slot), prefix, length, uri_length)) {
       return uri;
+    }
   }
   xzop_report(__func__, u"name space not found\n");
   return nullptr;
@@ -210,8 +211,8 @@ bool XMLParserSaveState(XMLParser* parser, XMLParserSnapshot* snapshot) {
     if (name.size() > room.size()) return false;
     std::ranges::copy(name, room.begin());
     room = room.subspan(name.size());
-    snapshot->levels[snapshot->level_count++] = {tag->var_kind, name.size(), tag->kind, tag->id,
-                                                 tag->data_kind};
+    snapshot->levels[snapshot->level_count++] = {tag->var_kind, name.size(), tag->stack_index,
+                                                 tag->kind,     tag->id,     tag->data_kind};
   }
   return XMLReadSave(parser->reader, snapshot);
 }

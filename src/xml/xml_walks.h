@@ -49,6 +49,7 @@ struct XMLParserSnapshot {
   struct Level {
     XMLVarKind var_kind;
     u64 name_length;
+    u32 stack_index;
     XMLTagKind kind;
     XMLTagId id;
     u32 data_kind;
