@@ -122,6 +122,13 @@ TEST_F(XmlOnTheWire, ADocumentLeavesInPiecesBetweenTwoMarkers) {
                           {kIdEnd}}));
 }
 
+TEST_F(XmlOnTheWire, APieceThatCannotLeaveFailsTheCall) {
+  transport.failures["write"] = ZOPIO_ERROR_DEALLOCATED;
+  EXPECT_NE(ZopCallU(handle, u"F", Place(u"r", 65000, "<r/>").entries, nullptr), ZOP_OK);
+  EXPECT_TRUE(contains(trace_file(), "XZOP> XML WRITE ERROR: sending (2) XML stream failed (RC="));
+  EXPECT_TRUE(contains(trace_file(), "XZOP> can't write buffer\n"));
+}
+
 TEST_F(XmlOnTheWire, AnAreaIsCompressedWholeOrNotAtAll) {
   const std::string text = document_of(9000);
   // So the output has to grow, which is the third allocation.
@@ -218,6 +225,10 @@ TEST_F(XmlOnTheWire, ABrokenStreamOrRootFailsTheReceive) {
     EXPECT_EQ(place.block, nullptr);
     const std::u16string message = ToldError::ask().message;
     EXPECT_NE(message.find(reason), message.npos) << testing::PrintToString(message);
+  }
+  for (const char* line :
+       {"end check\n", "can't create temporary buffer\n", "decompressing failed (2)\n"}) {
+    EXPECT_TRUE(contains(trace_file(), std::string("XZOP> XML READ ERROR: ") + line)) << line;
   }
   Place number(u"r", 4);
   number.entries[0].type = ZOPTYPE_INT;

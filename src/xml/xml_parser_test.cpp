@@ -238,6 +238,16 @@ TEST_F(XmlParser, ReportsWhyItStops) {
   EXPECT_TRUE(trace_file().ends_with("XZOP> can't create stack\n"));
 }
 
+TEST_F(XmlParser, TheScannerNotesAMissingDeclarationAndNeedsATag) {
+  XMLScanner* const scanner = parse("<r></r>   ")->scanner;
+  XMLTag* const tag = XMLParserUseSlot(parser.get(), 0);
+  EXPECT_EQ(XMLScannerInit(scanner, parser->reader, tag), XML_SCAN_DONE);
+  EXPECT_EQ(scanner->status, XML_NO_DECLARATION);
+  EXPECT_EQ(TextView(scanner->message), u"no XML declaration");
+  EXPECT_EQ(XMLScannerNextToken(scanner, parser->reader, nullptr), XML_SCAN_FAILED);
+  EXPECT_TRUE(scanner->status == XML_NO_TAG && scanner->message == nullptr);
+}
+
 TEST_F(XmlParser, ReadsAnotherDocumentAfterAReset) {
   parse("<r xmlns='u'><a/></s>");
   XMLParserSetParamState(parser.get());
