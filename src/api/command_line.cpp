@@ -1,7 +1,7 @@
 // The options of an open from a client's command line (zop/open_options.h).
 
 #include "api/connect_string.h"
-#include "codepages/cache_parameters.h"
+#include "text/digits.h"
 #include "zop/open_options.h"
 
 namespace {

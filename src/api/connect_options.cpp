@@ -5,10 +5,10 @@
 #include "api/service_hooks.h"
 #include "base/release.h"
 #include "call/iso_languages.h"
-#include "codepages/cache_parameters.h"
 #include "core/connection_memory.h"
 #include "core/connection_table.h"
 #include "core/environment_cache.h"
+#include "text/digits.h"
 #include "text/system_names.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "api/open_modes.h"
 
-#include "codepages/hex_digits.h"
+#include "text/digits.h"
 #include "text/system_names.h"
 
 namespace {

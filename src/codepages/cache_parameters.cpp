@@ -1,11 +1,10 @@
 #include "codepages/cache_parameters.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "codepages/converter_errors.h"
-#include "codepages/hex_digits.h"
 #include "codepages/host_hooks.h"
+#include "text/digits.h"
 #include "text/system_names.h"
 
 namespace {
@@ -23,16 +22,6 @@ u32 at_least(u32 least, const VEM_UC* name) {
 }
 
 }  // namespace
-
-i32 leading_number(const VEM_UC* text) {
-  while (*text == u' ' || *text == u'\t') ++text;
-  const bool negative = *text == u'-';
-  if (negative || *text == u'+') ++text;
-  i64 number = 0;
-  for (; *text >= u'0' && *text <= u'9'; ++text)
-    number = std::min<i64>(number * 10 + (*text - u'0'), std::numeric_limits<i32>::max());
-  return static_cast<i32>(negative ? -number : number);
-}
 
 std::optional<i32> number_parameter(const VEM_UC* name) {
   return number_of(rscpHooks.profile_parameter(name));

@@ -6,10 +6,6 @@
 
 #include "codepages/cache_image.h"
 
-// The number at the start of a text, behind blanks and a sign; 0 when there is none. One that is
-// too large becomes the largest.
-i32 leading_number(const VEM_UC* text);
-
 // A parameter of the profile as a number; nothing when it has no value.
 std::optional<i32> number_parameter(const VEM_UC* name);
 // Whether it has a value that does not start with '0'.

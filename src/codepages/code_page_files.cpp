@@ -4,11 +4,11 @@
 #include <cerrno>
 #include <memory>
 
-#include "codepages/cache_parameters.h"
 #include "codepages/converter_cache.h"
 #include "codepages/host_hooks.h"
 #include "codepages/internal_characters.h"
 #include "text/c_runtime_text16.h"
+#include "text/digits.h"
 
 namespace {
 
@@ -49,12 +49,6 @@ bool read_line(std::FILE* file, VEM_UC (&line)[kLongestLine]) {
   return true;
 }
 
-i32 number_in(std::u16string_view field) {
-  VEM_UC text[12] = {};
-  field.copy(text, std::size(text) - 1);
-  return leading_number(text);
-}
-
 const Section* section_named(std::u16string_view line) {
   for (const Section* section : {&kOneByte, &kShortCodes, &kLongCodes})
     if (line.starts_with(section->name)) return section;
@@ -73,7 +67,7 @@ bool read_point(const Section& section, const VEM_UC* code_page, const VEM_UC* r
   row += kNumberDigits + gap;
   point->length = 1;
   if (section.length_digits != 0) {
-    point->length = number_in({row, section.length_digits});
+    point->length = leading_number({row, section.length_digits});
     row += section.length_digits + gap;
   }
   const u32 distance = section.table == kTCP07 ? 2 : 2 + gap;
@@ -171,7 +165,7 @@ u32 load_page_file(TableLoad& load, EntryMode mode) {
 
 u32 rscpllcn__check_charno(u16* number, const VEM_UC* table, const VEM_UC* field, u32 field_length,
                            const VEM_UC* code_page, u32 code_page_length) {
-  const i32 given = number_in({field, field_length});
+  const i32 given = leading_number({field, field_length});
   if (given == kInternalNull ||
       (given > 0 && rscpgcb_get_ccc_buffer()->character_of_number(given) != 0)) {
     *number = static_cast<u16>(given);

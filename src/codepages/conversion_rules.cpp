@@ -4,10 +4,10 @@
 
 #include "codepages/character_walks.h"
 #include "codepages/converter_cache.h"
-#include "codepages/hex_digits.h"
 #include "codepages/icon_characters.h"
 #include "codepages/range_rules.h"
 #include "codepages/shift_rules.h"
+#include "text/digits.h"
 
 namespace {
 

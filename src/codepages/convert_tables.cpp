@@ -6,7 +6,7 @@
 #include "codepages/cache_parameters.h"
 #include "codepages/converter_cache.h"
 #include "codepages/converter_errors.h"
-#include "codepages/hex_digits.h"
+#include "text/digits.h"
 #include "text/formatted_text.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "codepages/character_walks.h"
 #include "codepages/converter_cache.h"
-#include "codepages/hex_digits.h"
+#include "text/digits.h"
 #include "text/fields.h"
 
 namespace {

@@ -4,9 +4,9 @@
 
 #include "codepages/cache_queries.h"
 #include "codepages/converter_cache.h"
-#include "codepages/hex_digits.h"
 #include "codepages/japanese_encodings.h"
 #include "codepages/segment_loader.h"
+#include "text/digits.h"
 
 namespace {
 

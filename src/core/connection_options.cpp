@@ -9,6 +9,7 @@
 #include "core/uuids.h"
 #include "languages/partner_code_page.h"
 #include "text/character_classes.h"
+#include "text/digits.h"
 #include "text/fields.h"
 #include "text/text_case.h"
 #include "trace/trace.h"
@@ -33,19 +34,6 @@ constexpr struct {
 } kLogonOptionBits[] = {{0x8, 0x2}, {0x20, 0x4}, {0x40, 0x8, 0x10}, {0x800, 0x80}, {0x1000, 0x100}};
 
 bool is_on(VEM_UC option) { return option != u' '; }
-
-// The value of the digits that the text begins with.
-u32 leading_number(TextView text, u32 base) {
-  u32 value = 0;
-  for (const VEM_UC unit : text) {
-    const u32 digit = !isxdigitU16(unit) ? base
-                      : isdigitU16(unit) ? unit - u'0'
-                                         : (unit | 0x20) - u'a' + 10;
-    if (digit >= base) break;
-    value = value * base + digit;
-  }
-  return value;
-}
 
 void take_logon(LogonData& logon, const ZopOpenInfo& info, bool keep_case) {
   zop_copy_trimmed_field(logon.user, info.user, std::size(info.user), keep_case);
@@ -80,7 +68,7 @@ void take_conversion(ZopCntl& connection, const ZopOpenInfo& info) {
   switch (toupperU16(info.conversion_errors)) {
     case u'X':
       conversion.ignore_errors = 1;
-      conversion.replacement = leading_number(text_of(info.replacement), 16);
+      conversion.replacement = leading_digits(text_of(info.replacement), 16);
       break;
     case u'D':
       conversion.ignore_errors = 0;
@@ -132,11 +120,11 @@ void read_bitmask(ZopCntl* connection, const ZopOpenInfo* info) {
 }
 
 u32 zop_parse_partner_bitmask(const ZopOpenInfo* info) {
-  return leading_number(without_leading_blanks(text_of(info->bitmask)), 16);
+  return leading_digits(without_leading_blanks(text_of(info->bitmask)), 16);
 }
 
 u16 zop_system_number(const ZopOpenInfo& info) {
-  return static_cast<u16>(leading_number(without_leading_blanks(text_of(info.system_number)), 10));
+  return static_cast<u16>(leading_digits(without_leading_blanks(text_of(info.system_number)), 10));
 }
 
 void zop_set_partner_char_size(ZopCntl& connection, u8 size) {

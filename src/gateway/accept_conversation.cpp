@@ -15,6 +15,7 @@
 #include "gateway/program_arguments.h"
 #include "gateway/protected_conversation.h"
 #include "gateway/register_program.h"
+#include "text/digits.h"
 #include "text/text16.h"
 
 namespace {
@@ -274,7 +275,7 @@ u32 register_for_one(const VEM_UC* tpname, const GatewayArguments& gateway, u8* 
   }
   u32 seconds = kNoLimit;
   if (const VEM_UC* const timeout = CpicArgValue(u"TIMEOUT=", 0)) {
-    seconds = static_cast<u32>(cpic::decimal_value(timeout));
+    seconds = static_cast<u32>(leading_number(timeout));
     TRACE(2, u"%s: TIMEOUT=%d\n", kAccept, seconds);
   }
 

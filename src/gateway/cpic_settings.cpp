@@ -10,6 +10,7 @@
 #include "gateway/other_gateway_connects.h"
 #include "gateway/program_arguments.h"
 #include "network/network_handles.h"
+#include "text/digits.h"
 #include "text/fields.h"
 
 namespace {
@@ -203,7 +204,7 @@ u32 VEM_CMGWSERV(const VEM_UC** gwserv, u32* rc) {
 
 i32 STIGetArgIdx() {
   const VEM_UC* const index = CpicArgValue(u"IDX=", 0);
-  return index != nullptr ? cpic::decimal_value(index) : appc::kNoIndex;
+  return index != nullptr ? leading_number(index) : appc::kNoIndex;
 }
 
 u32 VEM_CMUSEUDS(i32 on) {

@@ -11,6 +11,7 @@
 #include "network/address_texts.h"
 #include "network/network_calls.h"
 #include "network/network_settings.h"
+#include "text/digits.h"
 #include "text/system_names.h"
 
 using cpic::conv_proto_cs;
@@ -34,7 +35,7 @@ constinit cpic::GatewayDefaults defaults = {.protocol = u' '};
 std::optional<i32> number_in(const VEM_UC* variable) {
   const VEM_UC* const text = environment_text(variable);
   if (text == nullptr) return std::nullopt;
-  return cpic::decimal_value(text);
+  return leading_number(text);
 }
 
 u32 make_table() {

@@ -10,6 +10,7 @@
 #include "gateway/network_text_fields.h"
 #include "gateway/program_arguments.h"
 #include "network/address_texts.h"
+#include "text/digits.h"
 #include "text/formatted_text.h"
 #include "trace/error_record.h"
 
@@ -121,7 +122,7 @@ const VEM_UC* CpicErrInfoText() {
 }
 
 i32 VEM_ICMGERR_RC(u32* error) {
-  if (error != nullptr) *error = static_cast<u32>(cpic::decimal_value(ErrGetFld(ERR_FLD_RC)));
+  if (error != nullptr) *error = static_cast<u32>(leading_number(ErrGetFld(ERR_FLD_RC)));
   if (ErrHasInfo()) return CM_OK;
   TRACE(2, u"VEM_ICMGERR: no VEM ErrInfo available\n");
   return CM_PRODUCT_SPECIFIC_ERROR;

@@ -9,6 +9,7 @@
 #include "platform/lock.h"
 #include "platform/process.h"
 #include "text/c_runtime_text16.h"
+#include "text/digits.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
 #include "text/utf8_streams.h"
@@ -33,7 +34,7 @@ void decide(i32 level, const VEM_UC* caller) {
 
 i32 level_in_environment() {
   const VEM_UC* const text = environment_text(u"CPIC_TRACE");
-  return text != nullptr ? cpic::decimal_value(text) : -1;
+  return text != nullptr ? leading_number(text) : -1;
 }
 
 // The level that the side-info file names first, or the present one.
@@ -45,7 +46,7 @@ i32 level_in_side_info() {
   if (file == nullptr) return level;
   for (VEM_UC line[257]; fgetsU16(line, std::size(line), file) != nullptr;) {
     if (!std::u16string_view(line).starts_with(kKey)) continue;
-    level = cpic::decimal_value(line + kKey.size());
+    level = leading_number(line + kKey.size());
     break;
   }
   std::fclose(file);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <limits>
 #include <memory>
 #include <new>
 #include <span>
@@ -12,6 +11,7 @@
 #include "gateway/cpic_trace.h"
 #include "platform/lasting.h"
 #include "platform/lock.h"
+#include "text/digits.h"
 
 using platform::LockGuard;
 using std::u16string_view;
@@ -79,7 +79,7 @@ i32 VEM_CMACCP(const VEM_UC* const* argv) {
 void CpicTrcFromArgs() {
   if (trace_level_sought.exchange(true)) return;
   if (const VEM_UC* level = CpicArgValue(u"CPIC_TRACE=", 0)) {
-    DpTrcSetLevel(cpic::decimal_value(level));
+    DpTrcSetLevel(leading_number(level));
   }
 }
 
@@ -132,17 +132,6 @@ ThreadArguments::~ThreadArguments() { thread_arguments = nullptr; }
 u16string_view base_name(u16string_view path) {
   path.remove_prefix(path.find_last_of(u">:/\\]") + 1);  // "not found" + 1 is 0
   return path.substr(0, path.find_first_of(u".;"));
-}
-
-i32 decimal_value(const VEM_UC* text) {
-  constexpr i64 kLimit = std::numeric_limits<i32>::max();
-  while (*text == u' ' || *text == u'\t') ++text;
-  const bool negative = *text == u'-';
-  if (negative || *text == u'+') ++text;
-  i64 value = 0;
-  for (; *text >= u'0' && *text <= u'9'; ++text)
-    value = std::min(value * 10 + (*text - u'0'), kLimit);
-  return static_cast<i32>(negative ? -value : value);
 }
 
 }  // namespace cpic

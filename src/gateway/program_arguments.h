@@ -40,7 +40,4 @@ class [[nodiscard]] ThreadArguments {
 
 std::u16string_view base_name(std::u16string_view path);  // as CpicProgBaseName finds it
 
-// The decimal number at the start of a text; 0 when there is none.
-i32 decimal_value(const VEM_UC* text);
-
 }  // namespace cpic

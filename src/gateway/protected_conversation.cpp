@@ -12,6 +12,7 @@
 #include "security/names_and_keys.h"
 #include "security/sessions.h"
 #include "security/text16_calls.h"
+#include "text/digits.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
 
@@ -52,7 +53,7 @@ void read_number(const VEM_UC* name, Sources sources, u8* setting) {
   const VEM_UC* const value = find_setting(name, sources);
   if (value == nullptr) return;
   const bool by_word = name == u16string_view(u"QAP_ROLE") && value == u16string_view(u"INITIATOR");
-  const u32 number = by_word ? u32{kQapInitiator} : static_cast<u32>(cpic::decimal_value(value));
+  const u32 number = by_word ? u32{kQapInitiator} : static_cast<u32>(leading_number(value));
   *setting = static_cast<u8>(std::min<u32>(number, 0xFF));
   TRACE(2, u"%s: %s=%d\n", kGetEnv, name, *setting);
 }

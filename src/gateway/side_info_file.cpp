@@ -11,6 +11,7 @@
 #include "gateway/program_arguments.h"
 #include "platform/lock.h"
 #include "text/c_runtime_text16.h"
+#include "text/digits.h"
 #include "text/fields.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
@@ -158,7 +159,7 @@ void assign(GW_SI_PARAM* row, const VEM_UC* value) {
   if (row->type == GW_SI_TEXT) {
     store_text(row, value);
   } else if (is_number) {
-    store_number(row, static_cast<u32>(cpic::decimal_value(value)));
+    store_number(row, static_cast<u32>(leading_number(value)));
     row->capacity = kNumberLength;
     if (row->type == GW_SI_U16) row->value_length = kNumberLength;
   } else {

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/platform.h"
+#include "text/digits.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
 #include "text/text16.h"
@@ -65,11 +66,7 @@ u64 processor_mask(std::u16string_view list) {
   u64 mask = 0;
   while (!list.empty()) {
     const std::size_t end = std::min(list.find(u','), list.size());
-    u32 number = 0;
-    for (VEM_UC digit : list.substr(0, end)) {
-      const bool valid = digit >= u'0' && digit <= u'9' && number <= 64;
-      number = valid ? number * 10 + (digit - u'0') : 1000;
-    }
+    const i32 number = leading_number(list.substr(0, end));
     if (number >= 1 && number <= 64) mask |= u64{1} << (number - 1);
     list.remove_prefix(std::min(end + 1, list.size()));
   }

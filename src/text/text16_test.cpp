@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <string>
 
+#include "text/digits.h"
+
 namespace text16_test {
 
 TEST(Text16, MemoryFunctionsMatchTheirPlainForms) {
@@ -78,6 +80,27 @@ TEST(Text16, UnderscoresBecomeBlanks) {
     EXPECT_EQ(all, c.all);
     EXPECT_EQ(trailing, c.trailing);
   }
+}
+
+TEST(Digits, AreReadAsFarAsTheyGo) {
+  const struct {
+    const VEM_UC* text;
+    i32 number;
+    u32 hexadecimal;
+  } cases[] = {{u"", 0, 0},
+               {u"12aF g", 12, 0x12AF},
+               {u" \t-12", -12, 0},
+               {u"+7x", 7, 0},
+               {u"- 7", 0, 0},
+               {u"1\uFF12", 1, 1},
+               {u"fffffffe", 0, 0xFFFFFFFE},
+               {u"99999999999999999999999", 2147483647, 0xFFFFFFFF},
+               {u"-4294967297", -2147483647, 0}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(leading_number(c.text), c.number);
+    EXPECT_EQ(leading_digits(c.text, 16), c.hexadecimal);
+  }
+  EXPECT_EQ(leading_number({u"1234", 2}), 12);
 }
 
 }  // namespace text16_test

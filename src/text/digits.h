@@ -1,10 +1,17 @@
-// hex_digits.h
-// Reading hexadecimal digits of either case off the front of a text.
+// digits.h
+// Reading a number off the front of a text. Hexadecimal digits may be of either case.
 #pragma once
 
 #include <string_view>
 
 #include "platform/types.h"
+
+// The decimal number behind blanks, tabs and a sign; 0 when there is none. One that is too large
+// stops at 2147483647, with its sign.
+i32 leading_number(std::u16string_view text);
+// The digits to a base of up to 16 that the text begins with, as a number that stops at the
+// largest.
+u32 leading_digits(std::u16string_view text, u32 base);
 
 // -1 for a unit that is no digit.
 constexpr int hex_digit_value(VEM_UC unit) {
