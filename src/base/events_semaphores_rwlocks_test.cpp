@@ -5,6 +5,7 @@
 #include <atomic>
 #include <functional>
 #include <thread>
+#include <vector>
 
 #include "platform/platform.h"
 
@@ -115,6 +116,19 @@ TEST(ReaderWriterLock, AWriterThatIsKilledLetsReadersIn) {
   wait_until([] { return writers_waiting_for(lock) == 1; });
   EXPECT_EQ(ThrKill(writer), THR_ERR_OK);
   EXPECT_EQ(ThrRwlReadLock(&lock, 10'000), THR_ERR_OK);
+}
+
+TEST(Synchronisers, AreNotDeletedOnceTheLayerHasStopped) {
+  ThrEvt event;
+  ThrSem semaphore;
+  ThrRwl lock;
+  const auto codes = [&] {
+    return std::vector{ThrEvtDelete(&event), ThrSemDelete(&semaphore), ThrRwlDelete(&lock)};
+  };
+  EXPECT_EQ(codes(), std::vector<int>(3, THR_ERR_OK));
+  ThrExit();
+  EXPECT_EQ(codes(), std::vector<int>(3, THR_ERR_NOT_INIT));
+  ThrInitMT();
 }
 
 }  // namespace events_semaphores_rwlocks_test

@@ -35,11 +35,14 @@ i32 choose(Source* source) {
   return kind;
 }
 
+i32 chosen(Source* source) {
+  const i32 kind = source->kind.load(std::memory_order_relaxed);
+  return kind != CLOCK_CONFIGURED ? kind : choose(source);
+}
+
 u32 read(Source* source) {
-  i32 kind = source->kind.load(std::memory_order_relaxed);
-  if (kind == CLOCK_CONFIGURED) [[unlikely]]
-    kind = choose(source);
-  return kind == CLOCK_TIME_OF_DAY ? PfGetTimeOfDayClock() : static_cast<u32>(PfHighResClock());
+  return chosen(source) == CLOCK_TIME_OF_DAY ? PfGetTimeOfDayClock()
+                                             : static_cast<u32>(PfHighResClock());
 }
 
 i32 set(Source* source, i32 kind) {
@@ -84,9 +87,8 @@ u32 PfClock() { return read(&performance_source); }
 u32 PfStatClock() { return read(&statistics_source); }
 
 u32 PfClockOfKind(i32 kind) {
-  switch (kind) {
-    case CLOCK_CONFIGURED:
-      return read(&configured_source);
+  const i32 configured = chosen(&configured_source);  // at the first call, whatever it asks for
+  switch (kind == CLOCK_CONFIGURED ? configured : kind) {
     case CLOCK_TIME_OF_DAY:
       return PfGetTimeOfDayClock();
     case CLOCK_HIGH_RESOLUTION:

@@ -30,6 +30,23 @@ TEST(NamedLock, LetsOneThreadInAtATime) {
   EXPECT_EQ(lock.depth, 0);
 }
 
+TEST(Mutex, KeepsOthersOutUntilItIsLeft) {
+  ThrMutex mutex;
+  ASSERT_EQ(ThrMtxInit(&mutex, u"name"), THR_ERR_OK);
+  const auto is_free = [&mutex] {
+    bool entered;
+    std::thread([&] {
+      entered = platform::lock_try_enter(&mutex);
+      if (entered) platform::lock_leave(&mutex);
+    }).join();
+    return entered;
+  };
+  EXPECT_EQ(ThrMtxLock(&mutex), THR_ERR_OK);
+  EXPECT_FALSE(is_free());
+  EXPECT_EQ(ThrMtxUnlock(&mutex), THR_ERR_OK);
+  EXPECT_TRUE(is_free());
+}
+
 TEST(NamedLock, IsFreeOnlyAfterTheLastUnlock) {
   static ThrCSRec lock;
   static std::atomic<bool> entered = false;

@@ -43,6 +43,17 @@ TEST(ProfileParameters, HaveNoFurtherInformation) {
   EXPECT_EQ(value, nullptr);
   EXPECT_EQ(number, 0u);
   EXPECT_EQ(flag, 0);
+  platform::set_environment("ad_TRACE", "3");
+  EXPECT_EQ(ParamGetDefault(u"ad/TRACE"), nullptr);
+  EXPECT_EQ(ParamGetZero(), 0);
+}
+
+TEST(ProfileParameters, KeepOnePair) {
+  ParamSetPair(7, u64{1} << 40);
+  u32 first = 0;
+  u64 second = 0;
+  EXPECT_EQ(ParamGetPair(&first, &second), u64{1} << 40);
+  EXPECT_EQ(std::pair(first, second), std::pair(7u, u64{1} << 40));
 }
 
 }  // namespace profile_parameters_test

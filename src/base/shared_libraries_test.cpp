@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/platform.h"
+#include "trace/trace.h"
 
 namespace shared_libraries_test {
 
@@ -54,6 +55,33 @@ TEST(SharedLibraries, StayLoadedWhenTheSystemRefuses) {
   EXPECT_EQ(DlUnloadLib(&handle), DL_NOT_UNLOADED);
   platform::services.close_library = close_library;
   EXPECT_EQ(DlUnloadLib(&handle), DL_OK);
+}
+
+TEST(SharedLibraries, AreLetGoWhenTheyLackTheOneFunction) {
+  static int closed = 0;
+  platform::services.close_library = [](void*) { return ++closed != 0; };
+  void* function = nullptr;
+  ASSERT_NE(NTDLoadFunc("sqrt", u"libm.so.6", &function), nullptr);
+  EXPECT_EQ(reinterpret_cast<double (*)(double)>(function)(9), 3);
+  EXPECT_EQ(closed, 0);
+  EXPECT_EQ(NTDLoadFunc("no_such_function", u"libm.so.6", &function), nullptr);
+  EXPECT_EQ(NTDLoadFunc("sqrt", u"no_such_library", &function), nullptr);
+  EXPECT_EQ(closed, 1);
+}
+
+TEST(SharedLibraries, KnowOneOption) {
+  EXPECT_EQ(DlSetParam(0, -1), DL_OK);
+  EXPECT_EQ(DlSetParam(1, 0), DL_UNKNOWN_OPTION);
+}
+
+TEST(SharedLibraries, TraceTheSystemsOwnReason) {
+  DpTraceLevel = 1;
+  testing::internal::CaptureStderr();
+  int handle;
+  DlLoadLib(u"no_such_library", &handle);
+  const std::string trace = testing::internal::GetCapturedStderr();
+  EXPECT_NE(trace.find("DlLoadLib: LoadLibrary(no_such_library) Error 126"), trace.npos) << trace;
+  EXPECT_NE(trace.find("        Error 126 = \"no_such_library: "), trace.npos) << trace;
 }
 
 }  // namespace shared_libraries_test

@@ -21,7 +21,20 @@ TEST(Threads, KeepTheirIdUntilTheyUnregister) {
 
   EXPECT_EQ(ThrUnregisterSelf(), THR_ERR_OK);
   EXPECT_EQ(ThrGetOsId(id), 0u);
-  EXPECT_NE(ThrGetCurrentId(), id);
+  EXPECT_EQ(ThrIdEqual(ThrGetCurrentId(), id), 0);
+  EXPECT_EQ(ThrIdEqual(id, id), 1);
+}
+
+TEST(Threads, CodesHaveTheirTexts) {
+  const struct {
+    int code;
+    std::u16string text;
+  } cases[] = {{THR_ERR_OK, u"Operation completed successfully."},
+               {THR_ERR_NOT_INIT, u"Thread library not yet initialized."},
+               {THR_ERR_TIMEOUT, u"Operation timed out."},
+               {16, u"Error code not defined by the thread library."},
+               {-1, u"Error code not defined by the thread library."}};
+  for (const auto& c : cases) EXPECT_EQ(ThrErrText(c.code), c.text);
 }
 
 TEST(Threads, IdIsWrittenAsTheSystemsNumber) {
@@ -280,6 +293,22 @@ TEST(ThreadSafeRuntime, SplitsTexts) {
   }
   EXPECT_EQ(tokens, (std::vector<std::u16string>{u"one", u"two", u"three"}));
   EXPECT_EQ(ThrWcstok(nullptr, u" ,", nullptr), nullptr);
+}
+
+TEST(ThreadSafeRuntime, CutsErrorTexts) {
+  VEM_UC text[] = u"--------";
+  EXPECT_EQ(std::u16string(ThrStrerror(34, text, 0)), u"--------");
+  EXPECT_EQ(std::u16string(ThrStrerror(34, text, 7)), u"ERANGE");
+  EXPECT_EQ(text[7], u'-');
+}
+
+TEST(ThreadSafeRuntime, GivesEachThreadItsOwnRandomNumbers) {
+  const auto three = [] {
+    return std::vector{ThrRand(nullptr), ThrRand(nullptr), ThrRand(nullptr)};
+  };
+  const std::vector<int> first = three();
+  EXPECT_NE(three(), first);
+  std::thread([&] { EXPECT_EQ(three(), first); }).join();
 }
 
 }  // namespace threads_test

@@ -86,6 +86,10 @@ TEST(TimeValues, CarryTheSignInBothFields) {
   result = {-3, -500000};
   RstrTimeHalve(&result);
   expect_value(result, -1, -750000);
+  RstrTimeDayBack(&result);
+  expect_value(result, -86401, -750000);
+  RstrTimeDayFwd(&result);
+  expect_value(result, -1, -750000);
 }
 
 }  // namespace time_values_test

@@ -5,11 +5,13 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "base/memory_block_registry.h"
+#include "platform/memory.h"
 #include "platform/platform.h"
 #include "text/test_output.h"
 
@@ -112,6 +114,24 @@ TEST_F(WallClock, CanBeSharedByProcesses) {
   std::fclose(stream);
   // The clock keeps its memory to the end of the process, and the system beyond.
   EXPECT_TRUE(std::filesystem::remove("/dev/shm/VEM_HIGH_RES_TIME_" + number + "_07"));
+}
+
+TEST_F(WallClock, IsTakenOverFromAProcessThatDiedInAnUpdate) {
+  const std::string number = std::to_string(platform::process_number());
+  NTHrClockSetSystem(std::u16string(number.begin(), number.end()).c_str(), u"08");
+  now();
+  const std::string path = "/dev/shm/VEM_HIGH_RES_TIME_" + number + "_08";
+  std::fstream(path).seekp(static_cast<i64>(platform::page_size())) << "dead";  // the owner
+  std::filesystem::remove(path);
+
+  const auto base_after = [](i64 seconds) {
+    pass(seconds * kSecond);
+    now();
+    now();
+    return base().time;
+  };
+  EXPECT_EQ(base_after(3600), kStart);  // it may still be at it
+  EXPECT_EQ(base_after(3600), kStart + 7200 * kSecond);
 }
 
 TEST_F(WallClock, Dump) {

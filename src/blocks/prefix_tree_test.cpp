@@ -170,4 +170,27 @@ TEST(PrefixTree, SizesAndFigures) {
   EXPECT_EQ(PtInit(nullptr, u"", 0, 1, 0x10000000, 3, u'*', u'?', &block), BT_BAD_ARGUMENT);
 }
 
+TEST_F(PrefixTrees, AReleasedBlockIsLaidOutAnew) {
+  const auto lay_out = [this] {
+    return PtInit(memory.data(), u"trees", 0, 4, kKeys, kLength, u'*', u'?', &block);
+  };
+  EXPECT_EQ(lay_out(), BT_ALREADY_THERE);
+  EXPECT_EQ(PtRelease(block), BT_OK);
+  EXPECT_EQ(lay_out(), BT_OK);
+  EXPECT_EQ(open(7), BT_OK);  // a new tree
+}
+
+TEST_F(PrefixTrees, AProcessHas64HandlesOfItsOwn) {
+  for (int i = 0; i < 63; ++i) ASSERT_NE(PtSlotAlloc(), nullptr);
+  PtHandle* last = nullptr;
+  EXPECT_EQ(PtOpen(block, 8, 0, texts.data(), kLength, &last), BT_OK);
+  EXPECT_EQ(PtOpen(block, 9, 0, texts.data(), kLength, &tree), BT_FULL);
+  EXPECT_EQ(open(9), BT_OK);  // those of the block are others
+  EXPECT_EQ(PtClose(last), BT_OK);
+  EXPECT_EQ(PtSlotAlloc(), last);
+  i32 value = 0;
+  EXPECT_EQ(PtUnsupported(0, &value), 7);
+  EXPECT_EQ(value, -1);
+}
+
 }  // namespace prefix_tree_test

@@ -5,6 +5,7 @@
 #include <new>
 #include <string>
 
+#include "platform/lasting.h"
 #include "platform/memory.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
@@ -142,18 +143,8 @@ struct Module {
   std::vector<Section> sections;
 };
 
-// Made without the heap and never destroyed.
-template <typename Entry>
-union List {
-  constexpr List() : entries() {}
-  ~List() {}
-  std::vector<Entry> entries;
-};
-constinit List<HeapRegion> heap_region_list;
-constinit List<Module> module_list;
-
-std::vector<HeapRegion>& heap_regions() { return heap_region_list.entries; }
-std::vector<Module>& modules() { return module_list.entries; }
+constinit platform::Lasting<std::vector<HeapRegion>> heap_regions;
+constinit platform::Lasting<std::vector<Module>> module_table;
 
 }  // namespace
 
@@ -161,7 +152,7 @@ i32 NTHeapRegionsLoad() try {
   NTHeapRegionsFree();
   for (const platform::MemoryRegion& region : platform::memory_regions()) {
     if (region.source != "[heap]") continue;
-    const u32 number = static_cast<u32>(heap_regions().size());
+    const u32 number = static_cast<u32>(heap_regions->size());
     NTHeapRegionAdd(region.begin, region.end - region.begin, 0, number);
   }
   return 1;
@@ -170,19 +161,19 @@ i32 NTHeapRegionsLoad() try {
 }
 
 i32 NTHeapRegionsFree() {
-  heap_regions() = std::vector<HeapRegion>();
+  *heap_regions = std::vector<HeapRegion>();
   return 0;
 }
 
 bool NTHeapRegionAdd(u64 address, u64 size, u32 heap, u32 region) try {
-  heap_regions().push_back({address, size, heap, region});
+  heap_regions->push_back({address, size, heap, region});
   return true;
 } catch (const std::bad_alloc&) {
   return false;
 }
 
 i32 NTHeapRegionDescribe(u64 address, VEM_UC* label) {
-  const HeapRegion* const found = holder_of(heap_regions(), address);
+  const HeapRegion* const found = holder_of(*heap_regions, address);
   if (found == nullptr) return 0;
   snprintfTruncU16(label, kMemoryLabel, u"HEAP[ SEG:%d,REG:%d ]", found->heap, found->region);
   return 1;
@@ -193,7 +184,7 @@ i32 NTModulesLoad() try {
   for (const platform::LoadedModule& loaded : platform::loaded_modules()) {
     const std::string name = loaded.path.substr(loaded.path.rfind('/') + 1);
     Module& module =
-        modules().emplace_back(Module{loaded.base, loaded.size, text_from_system(name), {}});
+        module_table->emplace_back(Module{loaded.base, loaded.size, text_from_system(name), {}});
     for (const platform::ModuleSection& section : platform::module_sections(loaded.path)) {
       module.sections.push_back(
           {loaded.base + section.address, section.size, text_from_system(section.name)});
@@ -205,10 +196,10 @@ i32 NTModulesLoad() try {
   return 0;
 }
 
-void NTModulesFree() { modules() = std::vector<Module>(); }
+void NTModulesFree() { *module_table = std::vector<Module>(); }
 
 i32 NTModuleDescribe(u64 address, VEM_UC* label) {
-  const Module* const module = holder_of(modules(), address);
+  const Module* const module = holder_of(*module_table, address);
   if (module == nullptr) return 0;
   const Section* const section = holder_of(module->sections, address);
   if (section == nullptr) {

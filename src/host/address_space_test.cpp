@@ -57,4 +57,12 @@ TEST(AddressSpace, FindsTheHeaderOfAWindowsProgram) {
   EXPECT_EQ(NTPeOptionalHeader(image + 1), image + 21);
 }
 
+TEST(AddressSpace, AHeapEntryEndsWithItsPage) {
+  const u64 page = platform::page_size();
+  HeapEntry entry = {.address = page + 16, .data_size = 8, .committed = page, .uncommitted = page};
+  EXPECT_EQ(NTHeapEntryEnd(entry), 2 * page);
+  entry.is_region = true;
+  EXPECT_EQ(NTHeapEntryEnd(entry), 4 * page);
+}
+
 }  // namespace address_space_test

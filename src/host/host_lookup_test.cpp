@@ -61,6 +61,19 @@ TEST_F(HostLookup, FindsHostsAndTellsWhyNot) {
   EXPECT_EQ(lookup_error(), WSAHOST_NOT_FOUND);
 }
 
+TEST_F(HostLookup, ByAddressOverwritesTheAnswerByName) {
+  platform::services.host_by_address = [](const void* address, i32 length, i32,
+                                          platform::HostEntry* entry) {
+    *entry = {"reverse", {}, 2, {std::string(static_cast<const char*>(address), length)}};
+    return 0;
+  };
+  const hostentU* const entry = gethostbynameU(u"server");
+  ASSERT_EQ(gethostbyaddrU("addr", 4, 2), entry);
+  EXPECT_EQ(entry->h_name, std::u16string(u"reverse"));
+  EXPECT_EQ(std::string(reinterpret_cast<char*>(entry->h_addr_list[0]), entry->h_length), "addr");
+  EXPECT_EQ(entry->h_aliases[0], nullptr);
+}
+
 TEST_F(HostLookup, FindsServicesOfAnyProtocol) {
   const serventU* entry = getservbynameU(u"gw", nullptr);
   ASSERT_NE(entry, nullptr);

@@ -75,4 +75,11 @@ TEST_F(LocalHosts, ShortNames) {
   EXPECT_EQ(NTGetShortHostName(name, u"missing"), 0);
 }
 
+TEST_F(LocalHosts, ACopyOutlivesItsEntry) {
+  platform::HostEntry* const copy = NTHostentCopy({"name", {"alias"}, 2, {"addr"}});
+  ASSERT_NE(copy, nullptr);
+  EXPECT_EQ(copy->name + copy->aliases.at(0) + copy->addresses.at(0), "namealiasaddr");
+  NTHostentFree(copy);
+}
+
 }  // namespace local_hosts_test

@@ -51,7 +51,7 @@ TEST(ProcessUtilities, ProcessorsAreChosenFromAList) {
                 ") (RC=22)\n[NTSetProcessCpu] Can't open process (PID:0) (RC=3)\n");
   std::u16string all;
   for (VEM_UC tens : std::u16string_view(u"0123456")) {
-    for (VEM_UC ones : std::u16string_view(u"0123456789")) all += {tens, ones, u','};
+    for (VEM_UC ones : std::u16string_view(u"0123456789")) all += {u' ', tens, ones, u','};
   }
   EXPECT_NE(NTSetProcessCpu(self, all.c_str()), 0);
   EXPECT_GE(NTGetProcessCpuTime(self), 0);
@@ -102,6 +102,26 @@ TEST(ProcessUtilities, DatabaseKind) {
   EXPECT_EQ(NTGetDbmsKind(), 2);
   platform::set_environment("DBMS_TYPE", "db2");
   EXPECT_EQ(NTGetDbmsKind(), 2);
+}
+
+TEST(ProcessUtilities, EventsGoToTheSystemsLog) {
+  static std::string logged;
+  platform::services.log_event = [](platform::EventType type, const char* from, const char* text) {
+    logged = std::to_string(type) + ' ' + from + ' ' + text;
+  };
+  NTReportEvent(u"gr\u00fcn", 2);
+  EXPECT_EQ(logged, "2 VEMxxxxx gr\u00fcn");
+}
+
+TEST(ProcessUtilities, NamesAndConversionsKeepToTheirBuffers) {
+  EXPECT_EQ(std::u16string(NTGlobalObjectName(u"clock")), u"Global\\clock");
+  EXPECT_EQ(std::u16string(NTGlobalObjectName(std::u16string(300, u'n').c_str())).size(), 263u);
+  char bytes[4];
+  NTwcstombs(bytes, u"\u00e4\u00f6", sizeof bytes);
+  EXPECT_STREQ(bytes, "\u00e4");
+  VEM_UC units[3];
+  NTmbstowcs(units, "\u00e4bc", std::size(units));
+  EXPECT_EQ(std::u16string(units), u"\u00e4b");
 }
 
 }  // namespace process_utilities_test

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <fstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/platform.h"
@@ -87,6 +89,18 @@ TEST(UnixServices, APasswordIsNeverThePreviousOne) {
   EXPECT_EQ(std::u16string(NTGetPass(u"Password: ")), u"secret");
   EXPECT_EQ(std::u16string(NTGetPass(u"Password: ")), u"word");
   EXPECT_EQ(std::u16string(NTGetPass(u"Password: ")), u"");
+}
+
+TEST(UnixServices, TimesAreThoseOfTheThreadInMicroseconds) {
+  const auto used = [] {
+    i64 system_us, user_us;
+    NTThreadTimes(&system_us, &user_us);
+    return system_us + user_us;
+  };
+  while (used() < 50'000) {
+  }
+  EXPECT_GE(std::clock(), CLOCKS_PER_SEC / 40);
+  std::thread([&used] { EXPECT_LT(used(), 50'000); }).join();
 }
 
 }  // namespace unix_services_test

@@ -3,6 +3,7 @@
 #include <sched.h>
 #include <sys/file.h>
 #include <sys/wait.h>
+#include <syslog.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -34,6 +35,15 @@ TEST(Process, AllThreadsAreBoundToTheProcessors) {
   EXPECT_EQ(CPU_COUNT(&of_thread), 1);
   EXPECT_TRUE(CPU_ISSET(first, &of_thread));
   EXPECT_EQ(platform::set_process_affinity(0, 1), ESRCH);
+}
+
+TEST(Process, EventsReachTheSystemsLogWithTheirWeight) {
+  openlog("test", LOG_PERROR, LOG_USER);
+  setlogmask(LOG_MASK(LOG_WARNING));
+  testing::internal::CaptureStderr();
+  platform::log_event(platform::EVENT_ERROR, "source", "masked");
+  platform::log_event(platform::EVENT_WARNING, "source", "100%s");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "test: source: 100%s\n");
 }
 
 TEST(SharedMemory, OfADeadProcessIsForgotten) {

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "network/test_peer.h"
+#include "platform/names.h"
 
 using network_test::loopback;
 using network_test::open_descriptors;
@@ -180,6 +181,35 @@ TEST(SocketPassing, GivesAConnectionToAnotherProcess) {
   int status = -1;
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);
+}
+
+TEST(Sockets, AreInheritedOnlyWhenAskedFor) {
+  const TestPeer peer = TestPeer::listening();
+  for (const bool wanted : {true, false}) {
+    bool inherited = !wanted;
+    EXPECT_EQ(socket_set_inherited(peer.socket(), wanted), 0);
+    EXPECT_EQ(socket_inherited(peer.socket(), &inherited), 0);
+    EXPECT_EQ(inherited, wanted);
+  }
+  EXPECT_EQ(socket_set_inherited(-1, true), WSAENOTSOCK);
+}
+
+TEST(Names, OfTheLoopbackAddressLeadBackToIt) {
+  const std::string address("\x7F\0\0\1", 4);
+  HostEntry by_address, by_name;
+  ASSERT_EQ(host_by_address(address.data(), 4, SI_AF_INET, &by_address), 0);
+  ASSERT_EQ(host_by_name(by_address.name.c_str(), SI_AF_INET, &by_name), 0);
+  EXPECT_EQ(by_name.family, SI_AF_INET);
+  EXPECT_EQ(by_name.addresses.at(0), address);
+}
+
+TEST(Names, OfAServiceLeadBackToItsPort) {
+  ServiceEntry by_name, by_port;
+  EXPECT_EQ(service_by_port(0, "none", &by_port), WSANO_DATA);
+  if (service_by_name("ssh", "tcp", &by_name) != 0) GTEST_SKIP() << "no list of services";
+  EXPECT_EQ(by_name.port, 22 << 8);
+  ASSERT_EQ(service_by_port(by_name.port, "tcp", &by_port), 0);
+  EXPECT_EQ(by_port.name + '/' + by_port.protocol, "ssh/tcp");
 }
 
 TEST(SocketPassing, RefusesWhatWasNotGiven) {

@@ -1,5 +1,6 @@
 #include "services/statistics_library.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "core/cut_text.h"
@@ -32,6 +33,12 @@ i32 zop_sta_load() {
   }
   loaded.store(true, std::memory_order_release);
   return 0;
+}
+
+void RstrStaUnbind() {
+  const platform::LockGuard guard(load_lock);
+  loaded = false;
+  std::ranges::fill(functions, nullptr);
 }
 
 namespace statistics_library {

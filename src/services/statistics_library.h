@@ -14,6 +14,9 @@
 // 0 when the library is loaded, else 1; the next call tries again.
 i32 zop_sta_load();
 bool zop_sta_is_loaded();
+// Forgets the library's functions, so that the next use looks for them anew. No other thread may be
+// in a stub meanwhile.
+void RstrStaUnbind();
 
 namespace statistics_library {
 

@@ -96,6 +96,9 @@ TEST_F(StatisticsLibrary, StubsAnswerByTheirFamily) {
   installed = true;
   EXPECT_EQ(answers(), (std::vector{4849, 4849, 8, 0, 0, 4849}));
   EXPECT_EQ(offered.size(), 104u);
+  installed = false;
+  RstrStaUnbind();
+  EXPECT_EQ(answers(), (std::vector{4748, 4748, 7, 1, 0, 4748}));
 }
 
 TEST_F(StatisticsLibrary, FormattedLinesFollowItsTraceLevel) {

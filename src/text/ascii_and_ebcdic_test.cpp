@@ -20,6 +20,9 @@ TEST(Ascii, WidensEveryByteAndNarrowsAscii) {
   EXPECT_EQ(rscpa7_strn_to_u16(units, "xy", 5), 2);
   EXPECT_EQ(std::u16string(units), u"xy");
   EXPECT_EQ(rscpa7_strn_to_u16(units, "xy", -1), 0);
+  rscpa7_str_to_u16(units, "\xFFyz");
+  rscpa7_bytes_to_u16(units + 1, "\x80-", 1);
+  EXPECT_EQ(std::u16string(units), u"\u00FF\u0080z");
 }
 
 TEST(Ascii, ReplacementMustBeAsciiItself) {
@@ -54,6 +57,7 @@ TEST(Ebcdic, TablesAreInverseExceptForBlanks) {
   int blanks = 0;
   for (int byte = 0; byte < 256; byte++) {
     const VEM_UC unit = rscpc4_byte_to_u16(static_cast<u8>(byte));
+    EXPECT_EQ(rscpc4_byte_defined(static_cast<u8>(byte)), byte != 0);
     if (unit == u' ') {
       blanks++;
     } else {
@@ -86,6 +90,19 @@ TEST(Ebcdic, ReplacementsAndChecks) {
   VEM_UC units[3];
   rscpc4_str_to_u16(units, bytes);
   EXPECT_EQ(std::u16string(units), u"A\u00E4");
+  EXPECT_EQ(rscpc4_u16_to_bytes_chk(bytes, u"0\u0100", 2), 1);
+  EXPECT_STREQ(bytes, "\xF0\x43");
+  EXPECT_EQ(rscpc4_u16_to_bytes_chk(bytes, u"0\u0100", 1), 0);
+}
+
+TEST(Ebcdic, SingleCharactersAreCounted) {
+  rscpc4_u16_to_byte(0x100);
+  rscpc4_reset_count();
+  EXPECT_EQ(rscpc4_ascii_to_ebcdic_byte('['), 0x4A);
+  EXPECT_EQ(rscpc4_ascii_to_ebcdic_byte(0xE2), 0x7B);
+  EXPECT_EQ(rscpc4_ebcdic_to_ascii_byte(0x4A), '[');
+  EXPECT_EQ(rscpc4_ebcdic_to_ascii_byte(0x42), '#');
+  EXPECT_EQ(rscpc4_get_count(), 2u);
 }
 
 TEST(Ebcdic, AsciiInPlace) {

@@ -188,3 +188,12 @@ const void* nlsui_checkOddCast(const void* address, const char* file, int line) 
   }
   return address;
 }
+
+int vsprintfW(VEM_UC* buffer, const VEM_UC* format, va_list arguments) {
+  return vsprintfU16(buffer, format, arguments);
+}
+
+int vsnprintfW(VEM_UC* buffer, std::size_t n, const VEM_UC* format, va_list arguments) {
+  const int length = vswprintfU16(buffer, n, format, arguments);
+  return count_of(length) <= n ? length : -1;
+}

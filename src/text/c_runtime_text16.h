@@ -3,6 +3,7 @@
 // or fit is reported (unicode_messages.h) and told by errno: 42 invalid UTF-8, 38 too small.
 #pragma once
 
+#include <cstdarg>
 #include <cstdio>
 
 #include "platform/types.h"
@@ -45,3 +46,8 @@ void nlsui_invalidUtf8(VEM_UC* output, const char* input, std::size_t n, const c
 void nlsui_traceFile(const VEM_UC* path, int file_number, const char* function, const char* file,
                      int line);
 const void* nlsui_checkOddCast(const void* address, const char* file, int line);
+
+// The C runtime's own wide formatting, which is that of formatted_text.h here. The second writes at
+// most n units and answers -1 for a longer text; one of n units or more gets no terminator.
+int vsprintfW(VEM_UC* buffer, const VEM_UC* format, va_list arguments);
+int vsnprintfW(VEM_UC* buffer, std::size_t n, const VEM_UC* format, va_list arguments);

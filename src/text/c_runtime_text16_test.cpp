@@ -143,4 +143,18 @@ TEST_F(CRuntimeText16, ArgumentArrays) {
   std::free(copies);
 }
 
+TEST_F(CRuntimeText16, ReportsForOtherModules) {
+  u16aux_setLevel(nullptr, U16AUX_LOW);
+  nlsui_invalidUtf8(nullptr, "a\xFF", 3, "file", 7, "function");
+  EXPECT_NE(reported.find("[file line 7]"), reported.npos);
+  EXPECT_NE(reported.find("function encountered invalid UTF-8\n ff "), reported.npos);
+
+  alignas(2) const char bytes[2] = {};
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(nlsui_checkOddCast(bytes, "even", 1), bytes);
+  EXPECT_EQ(nlsui_checkOddCast(bytes + 1, "odd", 2), bytes + 1);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "WARNING: Casting an odd adress to VEM_UTF16*in file odd, line 2\n");
+}
+
 }  // namespace c_runtime_text16_test

@@ -86,6 +86,19 @@ TEST(CharacterClasses, FirstQuestionsOfManyThreadsStartIcuOnce) {
   EXPECT_EQ(starts, 1);
 }
 
+TEST(CharacterClasses, MayBeStartedAhead) {
+  platform::set_environment("NLSUI_INIT_TRACE_LEVEL", "high");
+  testing::internal::CaptureStderr();
+  loadIcu();
+  const std::string trace = testing::internal::GetCapturedStderr();
+  EXPECT_THAT(trace, HasSubstr("\nloadIcu() was called"));
+  const char* const* const versions = nlsui_getIcuVersionList();
+  EXPECT_THAT(trace, HasSubstr(std::string("Running with ICU version ") + versions[0]));
+  EXPECT_EQ(versions[1], nullptr);
+  EXPECT_THAT(trace,
+              HasSubstr(std::string("common lib: ") + nlsui_getIcuLibRecord()->common_library));
+}
+
 TEST(CharacterClasses, WithoutIcuTheProcessEnds) {
   platform::services.open_library = open_paths_only;
   EXPECT_EXIT(isalphaU16(u'A'), testing::ExitedWithCode(255),

@@ -9,6 +9,9 @@
 #include <cmath>
 #include <cstring>
 #include <string>
+#include <utility>
+
+#include "text/c_runtime_text16.h"
 
 namespace formatted_text_test {
 
@@ -314,6 +317,46 @@ TEST_F(FormattedStream, IsScannedAndKeepsWhatWasNotTaken) {
   EXPECT_EQ(b, 0x42);
   EXPECT_EQ(std::u16string(text), u"\u20AC!");
   EXPECT_EQ(fscanfU16(file_, u"%x", &a), -1);
+}
+
+// Hands what follows the format on as a list.
+template <typename Call>
+int with_list(Call call, const VEM_UC* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const int result = call(format, arguments);
+  va_end(arguments);
+  return result;
+}
+
+TEST_F(FormattedStream, StandardStreamsTakeListsToo) {
+  std::FILE* const output = std::exchange(stdout, file_);
+  const int length = with_list(vprintfU16, u"%x!", 255);
+  stdout = output;
+  EXPECT_EQ(length, 3);
+  std::rewind(file_);
+  u32 number = 0;
+  std::FILE* const input = std::exchange(stdin, file_);
+  EXPECT_EQ(with_list(vscanfU16, u"%x", &number), 1);
+  stdin = input;
+  EXPECT_EQ(number, 255u);
+}
+
+TEST(FormattedText, TheWideFormMayFillItsBufferToTheEnd) {
+  const struct {
+    std::size_t n;
+    int length;
+    std::u16string buffer;
+  } cases[] = {{4, 3, {u"123\0-", 5}}, {3, 3, u"123--"}, {2, -1, u"12---"}};
+  for (const auto& c : cases) {
+    std::u16string buffer = u"-----";
+    const auto bounded = [&](auto... rest) { return vsnprintfW(buffer.data(), c.n, rest...); };
+    EXPECT_EQ(with_list(bounded, u"%d", 123), c.length);
+    EXPECT_EQ(buffer, c.buffer);
+  }
+  VEM_UC text[4];
+  EXPECT_EQ(with_list([&](auto... rest) { return vsprintfW(text, rest...); }, u"%s!", u"ab"), 3);
+  EXPECT_EQ(std::u16string(text), u"ab!");
 }
 
 }  // namespace formatted_text_test

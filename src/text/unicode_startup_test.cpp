@@ -51,6 +51,7 @@ TEST(StartupTrace, GoesToAFileAndTheSystemsLogWithoutStandardError) {
   close(STDERR_FILENO);
   STARTUP_TRACE(STARTUP_LOW, "%s", std::string(2000, 'x').c_str());
   STARTUP_TRACE(STARTUP_LOW, "second");
+  nlsui_initMsg(STARTUP_MEDIUM, "no %s", "error");
   dup2(kept, STDERR_FILENO);
   close(kept);
 
@@ -61,6 +62,7 @@ TEST(StartupTrace, GoesToAFileAndTheSystemsLogWithoutStandardError) {
   std::filesystem::remove(name);
   EXPECT_THAT(content.str(), StartsWith(std::string(1024, 'x') + " [test "));
   EXPECT_THAT(content.str(), HasSubstr("\nsecond [test "));
+  EXPECT_THAT(content.str(), HasSubstr("\nno error ["));
   EXPECT_EQ(logged, "VEM-UNICODE: " + std::string(1024, 'x') + "\nVEM-UNICODE: second\n");
 }
 

@@ -163,4 +163,13 @@ TEST_F(Utf8Streams, StandardInputIsReadByLines) {
   stdin = old_input;
 }
 
+TEST_F(Utf8Streams, StandardOutputIsWrittenByLines) {
+  std::FILE* const old_output = std::exchange(stdout, file_);
+  const int lengths[] = {putsU16(u"\u00E4"), putsU16(u"")};
+  stdout = old_output;
+  EXPECT_EQ(lengths[0], 2);
+  EXPECT_EQ(lengths[1], 1);
+  EXPECT_EQ(written(), "\xC3\xA4\n\n");
+}
+
 }  // namespace utf8_streams_test

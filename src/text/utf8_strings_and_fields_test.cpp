@@ -7,6 +7,8 @@
 #include <string>
 #include <thread>
 
+#include "platform/failing_allocations.h"
+
 namespace utf8_strings_and_fields_test {
 
 TEST(Utf8Strings, ToUtf8) {
@@ -165,6 +167,43 @@ TEST(Positions, TheStrictEntryStopsAtInvalidInput) {
   rscpuc3_c2u_strict(nullptr, &target, std::end(units), &source, std::end(bytes));
   EXPECT_EQ(std::u16string(units, target), u"\u00E4");
   EXPECT_EQ(source, bytes + 2);
+}
+
+TEST(Positions, TheOtherEntriesReplaceInvalidBytesAndStopAtLoneSurrogates) {
+  for (const auto widen : {rscpUtf8ToU16Pos, rscpuc3_c2u}) {
+    const u8 bytes[] = {0xC3, 0xA4, 0x80};
+    const u8* source = bytes;
+    VEM_UC units[4];
+    VEM_UC* target = units;
+    EXPECT_EQ(widen(nullptr, &target, std::end(units), &source, std::end(bytes)), 0);
+    EXPECT_EQ(std::u16string(units, target), u"\u00E4\uFFFD");
+  }
+  for (const auto narrow : {rscpU16ToUtf8Pos, rscpuc3_u2c}) {
+    const VEM_UC* source = u"\u00E4\xDE00";
+    u8 bytes[6];
+    u8* target = bytes;
+    EXPECT_EQ(narrow(nullptr, &target, std::end(bytes), &source, source + 2), 2048);
+    EXPECT_EQ(std::string(bytes, target), "\xC3\xA4");
+  }
+}
+
+TEST(Units, AreCopiedAndSwapped) {
+  VEM_UC units[] = u"-----";
+  rscpStrCpyU16(units, u"abc");
+  rscpMemCpyU16(units, u"XY", 1);
+  rscpMemCpyU16(units, u"Z", -1);
+  rscpSwapCpyU16Safe(units + 1, units + 1, 1);
+  EXPECT_EQ(std::u16string(units), u"X\u6200c");
+}
+
+TEST(ScratchBuffers, EndTheProcessWithoutMemory) {
+  EXPECT_DEATH(
+      {
+        rscpTmpBuf(1);
+        const FailingAllocation failing(1);
+        rscpTmpBuf(100);
+      },
+      "a text conversion cannot go on");
 }
 
 TEST(ScratchBuffers, BelongToTheirThreadAndReturnAfter40Requests) {
