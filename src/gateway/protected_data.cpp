@@ -33,8 +33,8 @@ u32 process_input(const VEM_UC* call, CpicConv* conv, Bytes block, Input* input)
   const i32 code = QapProcessInput(conv->qap_hdl, block.data(), static_cast<i32>(block.size()),
                                    &data, &data_length, &reply, &reply_length);
   if (code != QAP_OK) return check_secure_call(call, u"QapProcessInput", code);
-  TRACE(2, u"%s: QapProcessInput: qap_rbuflen=%d,qap_backbuflen=%d\n", call, data_length,
-        reply_length);
+  TRACE(2, u"%s:%sQapProcessInput: qap_rbuflen=%d,qap_backbuflen=%d\n", call,
+        call == kIn ? u" " : u"", data_length, reply_length);
   *input = {{data, data_length}, {reply, reply_length}};
   return CM_OK;
 }
@@ -187,8 +187,9 @@ u32 unprotect(u8* id, CpicConv* conv, u8* header, Bytes block, Input* input) {
     Answer answer;
     if (const u32 code = gather(conv, input->data, &gathered)) return code;
     if (const u32 code = handshake.exchange(input->reply, &answer)) return code;
-    if (answer.rc != CM_OK && answer.rc != CM_DEALLOCATED_NORMAL)
+    if (answer.rc != CM_OK && answer.rc != CM_DEALLOCATED_NORMAL) {
       return end_as_told(conv, answer.rc);
+    }
     if (answer.rc == CM_OK && answer.data.empty()) {
       TRACE(1, u"%s: no QAP data received\n", kIn);
       return check_secure_call(kIn, u"QapProcessInput", QAPERR_INVALID_FRAME);

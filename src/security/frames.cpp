@@ -104,16 +104,16 @@ bool read_fields(QapBytes area, QapParsedFrame* frame) {
   }
   const u32 mask = get32(area.data());
   QapBytes rest = area.subspan(kMaskLength);
-  for (u32 i = 0; i < frame->fields.size(); ++i) {
+  for (u32 i = 0; i < kQapFieldCount; ++i) {
     if ((mask >> i & 1) == 0) continue;
     const u32 length = rest.size() >= kFieldHead ? get16(rest.data()) : 0;
     if (kFieldHead + length > rest.size()) {
       QAP_TRACE_ERROR("  UnFrame: ext_header field too large (%u)\n", length);
       return false;
     }
-    frame->fields[i] = rest.subspan(kFieldHead, length);
     rest = rest.subspan(kFieldHead + length);
   }
+  frame->fields.area = area.data();
   QAP_TRACE(3, "      UnFrame: (ext_flags= 0x%08lx, ext_len= %u)\n", mask,
             static_cast<u32>(area.size()));
   if (!rest.empty()) {
@@ -137,9 +137,10 @@ u32 convert(char* out, std::string_view text, u32 size, bool from_network) {
   }
   std::fill(out + count, out + size, '\0');
   if (replaced != 0) {
-    QAP_TRACE(2, "%s(): unrecognized char code %u in \"%s\" string:\n    \"%.300s\"\n",
+    QAP_TRACE(2, "%s(): unrecognized char code %u in \"%s\" string:\n    \"%.*s\"\n",
               from_network ? "QapPNetToString" : "QapPStringToNet", replaced,
-              from_network ? "network" : "local", out);
+              from_network ? "network" : "local", static_cast<i32>(std::min(count, 300u)),
+              text.data());
   }
   return count;
 }
@@ -151,6 +152,16 @@ std::unique_ptr<char[]> converted(std::string_view text, u32 count, bool from_ne
 }
 
 }  // namespace
+
+QapBytes QapReceivedFields::operator[](u32 field) const {
+  const u32 mask = area != nullptr ? get32(area) : 0;
+  if ((mask >> field & 1) == 0) return {};
+  const u8* at = area + kMaskLength;
+  for (u32 i = 0; i < field; ++i) {
+    if ((mask >> i & 1) != 0) at += kFieldHead + get16(at);
+  }
+  return {at + kFieldHead, get16(at)};
+}
 
 bool QapPCheckFrame(u32 type, std::size_t token_length, std::size_t data_length) {
   return type < std::size(kTypes) && obeys(kTypes[type].token, token_length) &&
@@ -224,8 +235,8 @@ i32 UnFrame(QAP_HDL* session, QapBytes input, QapParsedFrame* frame) {
             .version = input[kAtVersion],
             .adapter_id = get16(&input[kAtAdapterId]),
             .flags = flags,
-            .whole = input.first(length),
             .qop = limits_in(flags),
+            .whole = input.first(length),
             .fields = {},
             .token = input.subspan(header_length, token_length),
             .data = input.subspan(length - data_length, data_length)};
@@ -252,12 +263,6 @@ std::size_t traceable_length(QapBytes frames) {
   if (!has_header(frames)) return 0;
   const u64 before_data = u64{get16(&frames[kAtHeaderLength])} + get32(&frames[kAtTokenLength]);
   return before_data <= frames.size() ? before_data : kQapHeaderLength;
-}
-
-void dump_frames(const char* title, QapBytes frames) {
-  if (!trace::is_on(3)) return;
-  const std::size_t limit = trace::is_on(4) ? frames.size() : 256;
-  QapPHexDump(title, frames.data(), frames.size(), std::min(limit, traceable_length(frames)));
 }
 
 u32 QapPStringToNet(char* out, std::string_view text, u32 size) {

@@ -8,11 +8,13 @@
 //       before the token
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <span>
 #include <string_view>
 
 #include "security/security_records.h"
+#include "security/security_trace.h"
 
 enum QAP_FRAME_T : u32 {
   FR_REVERSE_REQ = 0,  // not supported
@@ -43,7 +45,16 @@ enum QapField : u32 {
   QAP_FIELD_CODE = 3,         // ERROR: u16, the code without its sign
   QAP_FIELD_DESCRIPTION = 4,  // ERROR
 };
-using QapFields = std::array<QapBytes, 8>;  // a field is there when its pointer is set
+constexpr u32 kQapFieldCount = 8;
+using QapFields = std::array<QapBytes, kQapFieldCount>;  // a field is there when its pointer is set
+
+// The fields as they have come, with their lengths checked. They are picked out on demand, so that
+// frames of data, which have none, pay nothing for them.
+struct QapReceivedFields {
+  const u8* area = nullptr;  // begins with the mask
+
+  QapBytes operator[](u32 field) const;
+};
 
 // Its bytes lie in the input.
 struct QapParsedFrame {
@@ -51,9 +62,9 @@ struct QapParsedFrame {
   u8 version = 0;
   u16 adapter_id = 0;
   u16 flags = 0;
-  QapBytes whole;
   QapQopLimits qop;  // the sender's; zeros when it names none that make sense
-  QapFields fields;
+  QapBytes whole;
+  QapReceivedFields fields;
   QapBytes token;
   QapBytes data;
 
@@ -74,7 +85,13 @@ bool QapDetectFrame(const void* bytes, u32 length);
 
 // How many of the first bytes a trace may show: never what a program has sent.
 std::size_t traceable_length(QapBytes frames);
-void dump_frames(const char* title, QapBytes frames);  // those bytes, from trace level 3 on
+// Those bytes, from trace level 3 on.
+inline void dump_frames(const char* title, QapBytes frames) {
+  if (trace::is_on(3)) [[unlikely]] {
+    const std::size_t limit = trace::is_on(4) ? frames.size() : 256;
+    QapPHexDump(title, frames.data(), frames.size(), std::min(limit, traceable_length(frames)));
+  }
+}
 
 // Whether a frame of the type may have such a token and such data.
 bool QapPCheckFrame(u32 type, std::size_t token_length, std::size_t data_length);

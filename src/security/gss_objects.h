@@ -21,6 +21,11 @@ void QapPDeleteContext(u32 line, gss_ctx_id_t* context);
 void QapPReleaseName(u32 line, gss_name_t* name);
 void QapPReleaseCred(u32 line, gss_cred_id_t* credentials);
 
+inline bool is_none(const void* handle) { return handle == nullptr; }
+inline bool is_none(const gss_buffer_desc& buffer) {
+  return buffer.value == nullptr && buffer.length == 0;
+}
+
 template <class Object, void (*release)(u32, Object*)>
 class GssOwner {
  public:
@@ -48,6 +53,7 @@ class GssOwner {
   }
 
   void reset(std::source_location where = std::source_location::current()) {
+    if (is_none(object_)) return;
     if (start_number_ == qap_start_number) release(where.line(), &object_);
     object_ = {};
   }

@@ -29,7 +29,7 @@ bool read_frames(QapBytes input) {
     };
     require(frame.whole.size() >= kQapHeaderLength && frame.whole.size() <= input.size());
     require(is_inside(frame.token) && is_inside(frame.data));
-    for (const QapBytes field : frame.fields) require(is_inside(field));
+    for (u32 i = 0; i < kQapFieldCount; ++i) require(is_inside(frame.fields[i]));
     claims_protection |= frame.type == FR_DATA_MIC || frame.type == FR_DATA_WRAP;
   }
   return claims_protection;

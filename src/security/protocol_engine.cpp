@@ -159,15 +159,12 @@ void follow_first_data(QAP_HDL* session, i32 level) {
 
 i32 take_data(QAP_HDL* session, const QapParsedFrame& frame, QapBytes* data) {
   const i32 level = QAP_QOP_OPEN + static_cast<i32>(frame.type - FR_DATA_OPEN);
-  if (level == QAP_QOP_PRIVACY) {
-    if (const i32 code = decrypt(session, frame)) return code;
-    *data = bytes_of(session->unwrapped.get());
-  } else {
-    if (const i32 code = level == QAP_QOP_INTEGRITY ? check_signature(session, frame) : QAP_OK) {
-      return code;
-    }
-    *data = frame.data;
-  }
+  session->unwrapped.reset();
+  const i32 code = level == QAP_QOP_PRIVACY     ? decrypt(session, frame)
+                   : level == QAP_QOP_INTEGRITY ? check_signature(session, frame)
+                                                : QAP_OK;
+  if (code != QAP_OK) return code;
+  *data = level == QAP_QOP_PRIVACY ? bytes_of(session->unwrapped.get()) : frame.data;
   if (session->role == QAP_ACCEPT && session->last_received_qop == QAP_QOP_NONE) {
     follow_first_data(session, level);
   }
@@ -212,8 +209,9 @@ i32 take_further_frames(QAP_HDL* session, QapBytes input, QapBytes* data) {
   join(session, *data);
   QapBuf answer;
   while (code == QAP_OK && !input.empty()) {
-    if (answer.used == 0 && session->frame_buffer.used != 0)
+    if (answer.used == 0 && session->frame_buffer.used != 0) {
       std::swap(answer, session->frame_buffer);
+    }
     QapBytes more;
     code = QapPFrameIn(session, &input, &more);
     join(session, more);

@@ -2,8 +2,7 @@
 // Data through a session. The engine does no input or output: the caller carries its frames.
 //
 //   To send:     QapProcessOutput, and send the frame that comes out. While *idone is 0 a context
-//   is
-//                being established or renewed: receive, and then offer the same data again.
+//                is being established or renewed: receive, and then offer the same data again.
 //   To receive:  QapProcessInput; send backbuf, if any, and take obuf, if any.
 //
 // What the two hand out lies in the session or in the caller's input, and is good until the

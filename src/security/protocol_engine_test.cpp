@@ -7,6 +7,7 @@
 #include "security/session_export.h"
 #include "security/test_mechanisms.h"
 #include "security/test_sessions.h"
+#include "security/text16_calls.h"
 #include "stand_in/kerberos_realm.h"
 
 namespace protocol_engine_test {
@@ -84,7 +85,10 @@ TEST(Frames, AreReadOnlyWhenEveryLengthHolds) {
 
 TEST(Frames, CarryPrintableTextsAlone) {
   EXPECT_STREQ(QapPStringToNetDup("a\tb\xE4xyz", 5).get(), "a?b?x");
+  SecurityTrace trace(2);
   EXPECT_STREQ(QapPNetToStringDup("a\xE4z\tb", 9).get(), "a?z");
+  const std::string lines = trace.written();
+  EXPECT_TRUE(lines.ends_with("code 228 in \"network\" string:\n    \"a\u00E4z\"\n")) << lines;
 }
 
 // ---- Two sessions ------------------------------------------------------------------------------
@@ -93,8 +97,8 @@ struct Pair {
     EXPECT_EQ(QapSetQOP(client, qop, QAP_QOP_MAX_DEFAULT, qop), 0);
     EXPECT_EQ(QapSetQOP(server, qop, QAP_QOP_MAX_DEFAULT, qop), 0);
     EXPECT_EQ(QapSessionInitiator(client, mutual, 0, target), 0);
-    if (mutual == 0)
-      client->peer_version = kQapFrameVersion;  // else it leaves the first renewal to the server
+    // Else it leaves the first renewal to the server.
+    if (mutual == 0) client->peer_version = kQapFrameVersion;
     EXPECT_EQ(QapSetMyName(server, "p:server"), 0);
     EXPECT_EQ(QapSessionAcceptor(server, 0), 0);
   }
@@ -156,6 +160,9 @@ TEST_F(Engine, AnswersQuestionsAsFarAsTheHandshakeHasCome) {
   EXPECT_STREQ(text, "Internal QAP-Adapter (Rev 1.0) to Kerberos 5/GSS-API v2");
   EXPECT_EQ(QapGetAdapterName(pair.server, 0, text, 10), QAPERR_BUFFER_TOO_SMALL);
   EXPECT_STREQ(text, "Internal ");
+  VEM_UC text16[4];
+  EXPECT_EQ(QapGetPeerAdapterNameU(pair.server, text16, 4), 0);
+  EXPECT_EQ(text16, u"Int"sv);
 
   u32 lifetime = 0;
   mechanism->credentials_lifetime = 500;
@@ -220,6 +227,125 @@ TEST_F(Engine, TheTwoAgreeOnAQualityThatNeitherFindsTooLow) {
   }
 }
 
+TEST_F(Engine, PartnersAreNamedInEveryForm) {
+  const auto key = [](std::string_view name) { return "\0\2\4\1"s.append(name); };
+  for (const bool is_expected : {true, false}) {
+    const std::string target = key("gate"), partner = key(is_expected ? "alice" : "bob");
+    const Session first, by_key, second, by_name;
+    ASSERT_EQ(QapSessionInitiatorAK(first, 1, 0, as_bytes(target).data(), target.size()), 0);
+    ASSERT_EQ(QapSessionAcceptFromAK(by_key, 0, as_bytes(partner).data(), partner.size()), 0);
+    ASSERT_EQ(QapSessionInitiator(second, 1, 0, "p:gate"), 0);
+    ASSERT_EQ(QapSessionAcceptFromU(by_name, 0, is_expected ? u"u:alice" : u"u:bob"), 0);
+    const char* story = is_expected ? "INIT ACCEPT DATA_WRAP=hello" : "INIT QAPERR_AUTH_MISMATCH";
+    EXPECT_EQ(carry(first, by_key), story);
+    EXPECT_EQ(carry(second, by_name), story);
+    EXPECT_STREQ(by_key->own_name.text, "p:gate");  // it had none
+  }
+  const Session session;
+  EXPECT_EQ(QapSessionInitiator(session, 2, 0, "p:gate"), QAPERR_FUNC_ARGS);
+  EXPECT_EQ(QapSessionInitiator(session, 1, 0, ""), QAPERR_FUNC_ARGS);
+  EXPECT_EQ(QapSessionAcceptFromAK(session, 0, nullptr, 8), QAPERR_FUNC_ARGS);
+  EXPECT_EQ(session.output("no role").frame, "no role");
+  EXPECT_EQ(session.input("no role").data, "no role");
+}
+
+TEST_F(Engine, AsksTheLibraryForAllProtectionAndTheConfiguredLifetime) {
+  qap.context_lifetime = 5000;
+  Pair(QAP_QOP_OPEN, 1).call();
+  EXPECT_EQ(mechanism->requested_flags, 62u);
+  EXPECT_EQ(mechanism->requested_lifetime, 5000u);
+  Pair(QAP_QOP_OPEN, 0).call();
+  EXPECT_EQ(mechanism->requested_flags, 60u);
+}
+
+TEST_F(Engine, AnswersFramesByRoleAndState) {
+  enum Stage { kFresh, kInitSent, kEstablished };
+  const std::string init = forged(FR_INIT, "t"), accept = forged(FR_ACCEPT, "t");
+  const struct {
+    QapRole addressee;
+    Stage stage;
+    std::string frame;
+    std::string outcome;  // the code, the state, the answer
+  } cases[] = {
+      {QAP_ACCEPT, kFresh, forged(FR_DATA_WRAP, "t"), "0 DO_ACCEPT REJECTED"},
+      {QAP_ACCEPT, kFresh, forged(FR_REJECTED), "-16 ERROR"},
+      {QAP_ACCEPT, kFresh, forged(FR_INIT_ACK), "-16 DO_ACCEPT"},
+      {QAP_ACCEPT, kEstablished, init, "-16 ESTABLISHED"},
+      {QAP_ACCEPT, kEstablished, accept, "-16 ESTABLISHED"},
+      {QAP_ACCEPT, kEstablished, forged(FR_INIT_REQ), "-16 ESTABLISHED"},
+      {QAP_ACCEPT, kEstablished, forged(FR_ACCEPT_ACK), "-16 ESTABLISHED"},
+      {QAP_ACCEPT, kEstablished, forged(FR_ACCEPT_FAILED), "-16 ESTABLISHED"},
+      {QAP_ACCEPT, kEstablished, forged(FR_REVERSE_REQ, "", "d"), "-16 ESTABLISHED"},
+      {QAP_ACCEPT, kEstablished, forged(FR_REJECTED), "0 ESTABLISHED"},
+      {QAP_INITIATE, kFresh, accept, "-16 DO_INITIATE"},
+      {QAP_INITIATE, kInitSent, forged(FR_INIT_REQ), "0 INITIATING"},
+      {QAP_INITIATE, kInitSent, forged(FR_DATA_OPEN, "", "d"), "0 INITIATING REJECTED"},
+      {QAP_INITIATE, kInitSent, forged(FR_ACCEPT, "t", "", kQapRefreshFlag), "-16 INITIATING"},
+      {QAP_INITIATE, kInitSent, accept, "-4 ERROR"},
+      {QAP_INITIATE, kEstablished, init, "-16 ESTABLISHED"},
+      {QAP_INITIATE, kEstablished, forged(FR_INIT_REQ), "0 INITIATING INIT"},
+  };
+  for (const auto& c : cases) {
+    const Pair pair;
+    if (c.stage == kInitSent) pair.client.output("x");
+    if (c.stage == kEstablished) pair.call();
+    const Session& session = c.addressee == QAP_ACCEPT ? pair.server : pair.client;
+    const Step step = session.input(c.frame);
+    std::string outcome = std::to_string(step.code) + " " + state_name(session->state);
+    if (!step.frame.empty()) outcome += " "s + QapPFrameTypeName(type_of(step.frame));
+    EXPECT_EQ(outcome + step.data, c.outcome) << &c - cases;
+  }
+}
+
+// Both bear the mark here, but only a true partner of that kind would go on after these frames.
+TEST_F(Engine, AcknowledgesTheOldWayWhereThePartnersTextSaysSo) {
+  std::strcpy(qap.adapter->text, "of qapxxiad.c");
+  EXPECT_EQ(Pair().reply(), "INIT_REQ INIT ACCEPT stuck");
+  mechanism->legs = 3;
+  EXPECT_EQ(Pair().reply(), "INIT_REQ INIT ACCEPT INIT ACCEPT_ACK stuck");
+}
+
+TEST_F(Engine, TheFirstDataSetsTheLeastThatMayFollow) {
+  const Pair pair;
+  QapSetQOP(pair.client, 1, 3, 2);
+  QapSetQOP(pair.server, 1, 3, 3);
+  EXPECT_EQ(pair.call(), "INIT ACCEPT DATA_MIC=hello");
+  for (const Session* session : {&pair.client, &pair.server}) {
+    EXPECT_EQ((*session)->qop, (QapQopLimits{2, 3, 2}));
+    EXPECT_EQ(session->input(forged(FR_DATA_OPEN, "", "plain")).code, QAPERR_INSECURE);
+  }
+}
+
+TEST_F(Engine, KeepsDecryptedDataOnlyUntilTheNextData) {
+  const Pair pair;
+  pair.call();
+  pair.server.input(forged(FR_DATA_OPEN, "", "plain"));
+  EXPECT_EQ(pair.server->unwrapped.get().value, nullptr);
+}
+
+TEST_F(Engine, PausesBetweenTriesToRenewAndGivesUpAfterTheEnd) {
+  for (const auto& [program_type, watermark] : {std::pair{0, 480}, {5, 595}}) {
+    qap.program_type = program_type;
+    mechanism->credentials_lifetime = GSS_C_INDEFINITE;
+    const Pair pair;
+    pair.call();
+    mechanism->clock += 35500;
+    mechanism->credentials_lifetime = 1100;  // would gain 600 seconds, and no more
+    EXPECT_EQ(pair.call(), "DATA_WRAP=hello");
+    EXPECT_EQ(pair.client->refresh_watermark, watermark);
+    EXPECT_EQ(pair.reply(), "INIT_REQ REJECTED DATA_WRAP=hello");
+    EXPECT_EQ(pair.server->refresh_watermark, 360);
+
+    mechanism->clock += 500;
+    mechanism->credentials_lifetime = 0;
+    EXPECT_TRUE(pair.reply().starts_with("INIT_REQ REJECTED "));
+    EXPECT_EQ(pair.server->refresh_watermark, -1);
+    mechanism->failing_call = "wrap";
+    mechanism->failure = {GSS_S_CONTEXT_EXPIRED};
+    EXPECT_EQ(pair.reply(), "QAPERR_CONTEXT_EXPIRED");
+  }
+}
+
 TEST_F(Engine, RefusesWhatIsNotAsAskedFor) {
   const Pair wrong_target(QAP_QOP_DEFAULT, 1, "p:other");
   EXPECT_EQ(wrong_target.call(), "INIT ERROR QAPERR_WRONG_TARGET");
@@ -248,8 +374,8 @@ TEST_F(Engine, RefusesWhatIsNotAsAskedFor) {
 
 TEST_F(Engine, EveryFailureOfTheLibraryIsToldAndLeavesNothingBehind) {
   for (const char* function : {"init_sec_context", "accept_sec_context", "acquire_cred",
-                               "context_time", "wrap", "unwrap"}) {
-    const Pair pair;
+                               "context_time", "wrap", "unwrap", "get_mic", "verify_mic"}) {
+    const Pair pair(std::string_view(function).ends_with("mic") ? 2 : 3);
     mechanism->failing_call = function;
     EXPECT_TRUE(pair.call().ends_with("QAPERR_GSSAPI")) << function;
   }
@@ -380,6 +506,36 @@ TEST_F(Engine, AFailedExportLeavesTheSessionAndDamagedBytesMakeNoBrokenOne) {
       QapSessionDone(&pair.server.handle);
     }
     byte ^= 0xFF;
+  }
+}
+
+TEST_F(Engine, AnExportWithoutMemoryPutsTheContextBack) {
+  Pair pair;
+  pair.call();
+  const auto try_export = [&] {
+    const u8* bytes;
+    u32 length;
+    u8 fix;
+    return QapExportContext(&pair.server.handle, &bytes, &length, &fix);
+  };
+  qap.max_token_overhead = INT32_MAX;  // no buffer can be that large
+  EXPECT_EQ(try_export(), QAPERR_NO_RESOURCE);
+  qap.max_token_overhead = 100;
+  EXPECT_EQ(pair.call(), "DATA_WRAP=hello");
+
+  qap.max_token_overhead = INT32_MAX;
+  mechanism->failing_call = "import_sec_context";
+  EXPECT_EQ(try_export(), QAPERR_GSSAPI);
+  qap.max_token_overhead = 100;
+  EXPECT_EQ(pair.reply(), "QAPERR_GSSAPI");
+}
+
+TEST(EngineWithOtherLibraries, ProtectsThroughOldNamesAndThroughAnAdapter) {
+  for (const char* library : {stand_in::kVersion1Mechanism, stand_in::kAdapterMechanism}) {
+    const LoadedMechanism mechanism(library);
+    ASSERT_EQ(start_security(QAP_PROGRAM_PLAIN), QAP_OK);
+    EXPECT_EQ(Pair(QAP_QOP_INTEGRITY).call(), "INIT ACCEPT DATA_MIC=hello") << library;
+    EXPECT_EQ(Pair(QAP_QOP_PRIVACY).call(), "INIT ACCEPT DATA_WRAP=hello") << library;
   }
 }
 

@@ -13,7 +13,10 @@
 #include "platform/test_folder.h"
 #include "security/names_and_keys.h"
 #include "security/security_errors.h"
+#include "security/security_settings.h"
+#include "security/sessions.h"
 #include "security/test_mechanisms.h"
+#include "security/text16_calls.h"
 #include "stand_in/kerberos_realm.h"
 #include "trace/error_record.h"
 
@@ -133,13 +136,22 @@ TEST(SecurityStart, TakesItsIdentityFromAnIniFile) {
   EXPECT_EQ(start_security(7, file.c_str()), QAPERR_INIT);
   EXPECT_THAT(trace.written(), HasSubstr("Missing profile paramter \"qap/identity/gw\" [qapxxpar"));
 
-  ASSERT_EQ(start_security(1, file.c_str()), QAP_OK);
+  u8 available = false;
+  ASSERT_EQ(QapInitU(1, (folder.path / "qap.ini").u16string().c_str(), &available, nullptr), 0);
+  EXPECT_TRUE(available);
   EXPECT_STREQ(default_session()->own_name.text, "p:gate");
   const std::string lines = trace.written();
   EXPECT_THAT(lines, HasSubstr("missing qap/data_protection/max= , using 3 (Privacy Level)\n"));
   EXPECT_THAT(lines, HasSubstr("  found qap/data_protection/use=2, using 2 (Integrity Level)\n"));
   EXPECT_THAT(lines, HasSubstr("Accepting  Credentials available, lifetime=Indefinite\n"));
   EXPECT_THAT(lines, HasSubstr("Initiating Credentials available, lifetime=Indefinite\n"));
+}
+
+TEST(SecurityStart, CopiesTextsAndDoesWithoutADefault) {
+  EXPECT_STREQ(QapStrDup("library", 3).get(), "lib");
+  EXPECT_STREQ(QapStrDup("library", 0).get(), "library");
+  EXPECT_STREQ(QapStrDup("lib", 100).get(), "lib");
+  EXPECT_EQ(QapParameters(nullptr).QapIProfileParam("unknown", nullptr).text, "");
 }
 
 TEST(SecurityStart, OnlyTheFirstStartCounts) {
@@ -153,6 +165,12 @@ TEST(SecurityStart, OnlyTheFirstStartCounts) {
   EXPECT_EQ(start_security(3), QAPERR_NO_SEC);  // not enabled
   EXPECT_EQ(start_security(0), QAPERR_NO_SEC);
   EXPECT_EQ(QapGetParam(QAP_PARAM_ADAPTER, &value, nullptr), QAPERR_NO_SEC);
+  ErrClear();
+  EXPECT_FALSE(QapQueryProtection(nullptr, QAP_QOP_OPEN));
+  EXPECT_TRUE(thread_error().starts_with(u"QAPERR_NO_SEC"));
+  char adapter[80];
+  EXPECT_EQ(QapGetAdapterName(nullptr, 0, adapter, sizeof adapter), QAP_OK);
+  EXPECT_THAT(adapter, HasSubstr("Dummy"));
   EXPECT_EQ(QapDone(), QAP_OK);
 
   platform::set_environment("qap_enable", "1");

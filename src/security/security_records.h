@@ -72,6 +72,8 @@ enum QapQop : i32 {
   QAP_QOP_MAX_DEFAULT = 9,
 };
 
+inline bool is_level(i32 qop) { return qop >= QAP_QOP_OPEN && qop <= QAP_QOP_PRIVACY; }
+
 struct QapQopLimits {
   i32 min = QAP_QOP_NONE;
   i32 max = QAP_QOP_NONE;
@@ -134,6 +136,11 @@ enum QapSessionState : u32 {
   QAP_STATE_DEAD = 13,          // the partner ended the session
   QAP_STATE_ERROR = 14,         // a failure did
 };
+
+// With a role, but not yet or not again with a context.
+inline bool is_under_way(QapSessionState state) {
+  return state != QAP_STATE_NONE && state < QAP_STATE_ESTABLISHED;
+}
 
 enum QapRole : u32 { QAP_NO_ROLE = 0, QAP_INITIATE = 1, QAP_ACCEPT = 2, QAP_HIDDEN_INITIATE = 3 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <new>
 
 #include "base/profile_parameters.h"
 #include "platform/process.h"
@@ -12,6 +13,7 @@
 
 namespace {
 
+constexpr char kTraceModule[] = "qapxxpar";
 constexpr char kStart[] = "QapInit";
 constexpr std::size_t kLongestIniValue = 254;
 constexpr i32 kLowestWatermark = 600;
@@ -64,6 +66,10 @@ QapParameters::QapParameters(const char* ini_file) {
 }
 
 QapParameter QapParameters::QapIProfileParam(const char* key, const char* default_text) const {
+  if (default_text == nullptr) {
+    QAP_TRACE_ERROR("QapIProfileParam(): p_default = (NULL) ???\n");
+    default_text = "";
+  }
   const std::u16string key16 = text_from_system(key);
   std::optional<std::u16string> given;
   if (file_) {
@@ -85,7 +91,7 @@ void read_security_environment() {
   read_lifetimes();
   qap.qop = {.min = QAP_QOP_INTEGRITY, .max = QAP_QOP_PRIVACY, .use = QAP_QOP_PRIVACY};
   const i32 level = number_from_environment("QAP_QOP", 0);
-  if (level < QAP_QOP_OPEN || level > QAP_QOP_PRIVACY) return;
+  if (!is_level(level)) return;
   QAP_TRACE(1, "%s(): from environment QAP_QOP=%d (%s)\n", kStart, level, level_name(level));
   qap.qop.use = level;
   qap.qop.min = std::min(level, qap.qop.min);
@@ -137,4 +143,12 @@ const char* source_name(LibrarySource source) {
       "pure inspiration?!?", "builtin default", "environment variable QAP_LIB",
       "profile parameter \"qap/gssapi_lib\"", "user/application supplied"};
   return kNames[static_cast<int>(source)];
+}
+
+std::unique_ptr<char[]> QapStrDup(const char* text, i32 count) {
+  text = or_empty(text);
+  const std::size_t length = count < 1 ? std::strlen(text) : strnlen(text, count);
+  std::unique_ptr<char[]> copy(new (std::nothrow) char[length + 1]);
+  if (copy != nullptr) copy_cut({copy.get(), length + 1}, {text, length});
+  return copy;
 }

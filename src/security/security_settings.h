@@ -3,6 +3,7 @@
 // all that reads may throw std::bad_alloc.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -45,3 +46,6 @@ const LibraryName& QapIGssapiLibName(const QapParameters& parameters);
 // Null or empty: it is to be chosen anew. QAPERR_NO_RESOURCE for one that is too long.
 i32 QapISetGssapiLibName(const char* name);
 const char* source_name(LibrarySource source);
+
+// A terminated copy of at most so many bytes, or below 1 of the whole text. Null without memory.
+std::unique_ptr<char[]> QapStrDup(const char* text, i32 count);

@@ -101,7 +101,6 @@ void assign(char (&to)[N], const char (&from)[N]) {
 }
 
 bool makes_sense(const Image& image) {
-  const auto is_level = [](i32 qop) { return qop >= QAP_QOP_OPEN && qop <= QAP_QOP_PRIVACY; };
   const auto fits = [](const NameImage& name) {
     return name.key_length < kQapAclKeySize && name.type < kQapNameTypes &&
            (name.key_length == 0 || name.key_length >= kQapNamePrefix);
@@ -230,9 +229,7 @@ i32 find_room(const Target& target, u64 length, u8** room) {
 }
 
 i32 write_out(QAP_HDL* session, const Target& target, Image* image) {
-  const bool is_under_way =
-      session->state != QAP_STATE_NONE && session->state < QAP_STATE_ESTABLISHED;
-  QapPSessionCleanup(session, !is_under_way, true);
+  QapPSessionCleanup(session, !is_under_way(session->state), true);
   GssBuffer token;
   if (const i32 code = take_context_out(session, &token)) return code;
 

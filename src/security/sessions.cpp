@@ -90,7 +90,6 @@ i32 role_call(const char* function, QAP_HDL* session, QapRole role, u32 auth_typ
 }
 
 // ---- Quality of protection ---------------------------------------------------------------------
-bool is_level(i32 qop) { return qop >= QAP_QOP_OPEN && qop <= QAP_QOP_PRIVACY; }
 bool is_request(i32 qop) {
   return is_level(qop) || (qop >= QAP_QOP_MIN_DEFAULT && qop <= QAP_QOP_MAX_DEFAULT);
 }
@@ -153,9 +152,7 @@ i32 give_peer_adapter_name(const QAP_HDL& session, char* buffer, u32 size) {
   *buffer = 0;
   if (session.peer_adapter_text[0] != 0) return give_text(session.peer_adapter_text, buffer, size);
   if (session.state == QAP_STATE_ESTABLISHED) return QAPERR_INTERNAL;
-  const bool is_under_way =
-      session.state != QAP_STATE_NONE && session.state < QAP_STATE_ESTABLISHED;
-  return is_under_way ? QAPERR_TRY_LATER : QAPERR_NOT_AVAIL;
+  return is_under_way(session.state) ? QAPERR_TRY_LATER : QAPERR_NOT_AVAIL;
 }
 
 i32 give_identity(QAP_HDL* session, char* buffer, u32 size, u32 role, bool check, u32* lifetime) {
@@ -164,8 +161,8 @@ i32 give_identity(QAP_HDL* session, char* buffer, u32 size, u32 role, bool check
   if (role != QAP_INITIATE && role != QAP_ACCEPT) return QAPERR_FUNC_ARGS;
   if (check) {
     const gss_cred_usage_t usage = role == QAP_INITIATE ? GSS_C_INITIATE : GSS_C_ACCEPT;
-    if (const i32 code = QapPNameFromCred(session, &session->own_name, usage, lifetime))
-      return code;
+    const i32 code = QapPNameFromCred(session, &session->own_name, usage, lifetime);
+    if (code != QAP_OK) return code;
   }
   const std::string_view name = session->own_name.text;
   return name.size() < size ? give_text(name, buffer, size) : QAPERR_BUFFER_TOO_SMALL;
@@ -304,6 +301,7 @@ i32 QapGetQOP(QAP_HDL* session, i32* min, i32* max, i32* use, i32* last_received
 bool QapQueryProtection(QAP_HDL* session, i32 qop) {
   QAP_TRACE(3, "->> %s(qap_hdl=%p, qop=%s)\n", __func__, session, qop_name(qop));
   const QapCall call(__func__, session, QapCall::kSessionOrDefault);
+  if (!qap.active) call.finish(call.refusal());  // the answer cannot tell why
   if (call.refusal() != QAP_OK) return false;
   const bool is_offered = (session == nullptr || session->state == QAP_STATE_ESTABLISHED) &&
                           offers(*call.session(), qop);

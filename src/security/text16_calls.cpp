@@ -60,6 +60,13 @@ const VEM_UC* widened_or_null(const char* text, VEM_UC* buffer, u32 size) {
   return text != nullptr ? buffer : nullptr;
 }
 
+// Copies the text to the front of the room, which shrinks by it.
+const VEM_UC* QapI_add_unicode_info(std::span<VEM_UC>* room, std::string_view text) {
+  const VEM_UC* const copy = widen_cut(*room, text);
+  *room = room->subspan(std::min(text.size() + 1, room->size() - 1));
+  return copy;
+}
+
 }  // namespace
 
 i32 QapInitU(i32 prg, const VEM_UC* ini_fname, u8* sec_avail, const void* unused) {
@@ -177,11 +184,7 @@ i32 QapErrorInformationU(QAP_HDL* session, i32 code, QAP_ERROR_INFO_U* info) {
   // Room for the texts of an error record, and for the constants beside them.
   thread_local VEM_UC texts[sizeof(QapErrRec) + 256];
   std::span<VEM_UC> room = texts;
-  const auto add = [&](std::string_view text) {
-    const VEM_UC* const copy = widen_cut(room, text);
-    room = room.subspan(std::min(text.size() + 1, room.size() - 1));
-    return copy;
-  };
+  const auto add = [&](const char* text) { return QapI_add_unicode_info(&room, text); };
   *info = {add(narrow.name),
            add(narrow.function),
            add(narrow.module),
