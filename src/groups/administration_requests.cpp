@@ -14,8 +14,7 @@ namespace {
 
 i32 await_reply(u8 opcode, i32 timeout, Message* reply) {
   const i32 rc =
-      await_answer(timeout, reply, [=](const Message& m) { return is_reply_to(opcode, m); });
-  if (rc == MSEMOREDATA) return detach_with(rc);  // its rest would pass for the next reply
+      await_whole_answer(timeout, reply, [=](const Message& m) { return is_reply_to(opcode, m); });
   if (rc != 0 || reply->length >= kMsOpHeadLength) return rc;
   return detach_with(report_destroyed_message(reply->length));
 }
@@ -44,7 +43,7 @@ i32 MsOpSendReceive(u8 opcode, const u8* record, u32 length, const u8** reply, i
                     bool wait, i32 timeout, u8 flag) {
   const u8 opcode_sent = record != nullptr && length > 0 ? record[0] : opcode;
   if (const i32 rc = MsSndName(record, static_cast<i32>(length), kMsServerName, {}, flag); rc != 0)
-    return rc;
+    return wait ? detach_unless_answered(rc) : rc;
   TRACE(2, u"MsSndName: %s ok\n", opcode != 0 ? Name(MsOpcodeText, opcode).text : u"");
   TRACE(2, u"Send %d bytes to %-.*s\n", length, kMsNameLength, kMsServerName);
   if (!wait) {

@@ -7,7 +7,7 @@
 //   Name     with a buffer (kMsMostRequest) and buffer_length it only writes the request there
 //   NameSnd  sends it. Without wait the reply is left to MsOpReceive; kMsOneWay asks for none
 //   NameBuf  writes the request; without a buffer it sends it and does not wait
-// Names of clients are strings, or fields of 40 units.
+// Names of clients are strings or, except for MsGetLogon and MsDump, fields of 40 units.
 #pragma once
 
 #include <cstdio>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/text_fields.h"
 #include "groups/message_errors.h"
 #include "groups/message_header.h"
 #include "groups/message_names.h"
@@ -34,11 +35,6 @@ struct Login {
   u8 iflag;
   std::span<const u8> data;
 };
-
-template <std::size_t N>
-void keep(VEM_UC (&place)[N], const VEM_UC* text) {
-  *std::copy_n(text, length_within(text, N - 1), place) = 0;
-}
 
 void become(const VEM_UC* name, u8 types) {
   strncpy_blankpadU16(attachment.own_name, kMsNameLength, name, length_within(name, kMsNameLength));
@@ -85,8 +81,8 @@ i32 connect(const VEM_UC* caller, const Login& login) {
     detach_with(0);
   }
   if (const i32 rc = start_network(); rc != 0) return rc;
-  keep(attachment.host, login.host != nullptr ? NiSecStr(login.host) : nullptr);
-  keep(attachment.service, login.service);
+  set_text(attachment.host, login.host != nullptr ? NiSecStr(login.host) : u"");
+  set_text(attachment.service, text_or_empty(login.service));
   attachment.domain = login.domain;
   attachment.peer_version = login.version;
   attachment.most_body = kMsMostBody;

@@ -71,7 +71,7 @@ i32 read_old_list(const platform::Deadline& deadline, bool servers_only) {
   strcpy_blankpadU16(receiver, u"clientinfo", kMsNameLength);
   if (const i32 rc = MsSndName(nullptr, 0, receiver, {}, MS_ONE_WAY); rc != 0) {
     TRACE_ERROR(u"%s: MsSndName failed (rc=%s)", kName, Name(MsErrorText, rc).text);
-    return rc;
+    return detach_unless_answered(rc);
   }
   const i32 timeout =
       deadline.unlimited() ? kLongestWait : std::min(deadline.remaining_ms(), kLongestWait);
@@ -128,7 +128,7 @@ i32 MsIClientList(const vem_msxxlist** list, i32* count, i32 timeout, bool serve
     TRACE(2, u"%s: buffer filled\n", kName);
     return 0;
   }
-  if (const i32 rc = MsClientListAsync(); rc != 0) return rc;
+  if (const i32 rc = MsClientListAsync(); rc != 0) return detach_unless_answered(rc);
   clients.count = 0;
   const i32 rc = read_list(timeout, servers_only);
   if (rc >= 0) {

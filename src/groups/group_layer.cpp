@@ -62,14 +62,6 @@ void set_error(const VEM_UC* module, i32 line, const VEM_UC* operation, i32 code
   }
 }
 
-bool thread_has_better_error(i32 code) {
-  if (!ErrHasInfo()) return false;
-  if (TextView(ErrGetFld(ERR_FLD_LOCATION)) != ErrGetLocation()) return true;
-  i32 held = 0;
-  sscanfU16(ErrGetFld(ERR_FLD_RC), u"%d", &held);
-  return held == code && TextView(ErrGetFld(ERR_FLD_COMPONENT)) == kComponent;
-}
-
 // ---- State -----------------------------------------------------------------------------------
 struct Parameter {
   const VEM_UC* name;
@@ -143,7 +135,7 @@ void LgSetErrInfo(i32 code) {
     MsSetErrInfo(layer->last_ms_code);
   } else if (code == LGENILAYER) {
     NiErrSet(layer->last_ni_code);
-  } else if (!thread_has_better_error(code)) {
+  } else if (!message_server::thread_has_better_error(kComponent, code)) {
     set_error(nullptr, 0, u"", code, u"?");
   }
 }

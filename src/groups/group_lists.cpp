@@ -55,13 +55,13 @@ bool is_answer(const AdWireRec& question, const u8* message, i32 length) {
 i32 exchange(const u8* request, i32 request_length, const u8** answer, i32* length) {
   const VEM_UC* const me = u"LgIGetAdm";
   if (const i32 rc = MsSndAdmin(request, request_length, {}))
-    return fail_to_ask(me, u"MsSndAdmin", rc);
+    return fail_to_ask(me, u"MsSndAdmin", message_server::detach_unless_answered(rc));
   const AdWireRec question = administration::record_at(request, 0);
   const auto fits = [&](const message_server::Message& message) {
     return is_answer(question, message.body, message.length);
   };
   message_server::Message message;
-  if (const i32 rc = message_server::await_answer(timeout(), &message, fits))
+  if (const i32 rc = message_server::await_whole_answer(timeout(), &message, fits))
     return fail_to_ask(me, u"MsReceive", rc);
   *answer = message.body;
   *length = message.length;

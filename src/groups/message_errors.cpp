@@ -17,12 +17,6 @@ constexpr VEM_UC kComponent[] = u"MS (message handling interface, multithreaded)
 
 std::u16string_view recorded(ErrField field) { return ErrGetFld(field); }
 
-bool is_recorded(i32 code) {
-  VEM_UC digits[12];
-  sprintfU16(digits, u"%d", code);
-  return recorded(ERR_FLD_COMPONENT) == kComponent && recorded(ERR_FLD_RC) == digits;
-}
-
 template <class... A>
 i32 report(i32 code, i32 line, i32 trace_level, A... arguments) {
   unchecked::ErrSet(kComponent, kMsVersion, kModule, line, long_text(code), code, nullptr,
@@ -41,7 +35,7 @@ void MsSetErrInfo(i32 code) {
     NiErrSet(attachment.last_ni_code);
     return;
   }
-  if (ErrHasInfo() && (recorded(ERR_FLD_LOCATION) != ErrGetLocation() || is_recorded(code))) return;
+  if (message_server::thread_has_better_error(kComponent, code)) return;
 
   VEM_UC text[ERR_MAX_LENGTH];
   VEM_UC* end = text;
@@ -55,6 +49,14 @@ void MsSetErrInfo(i32 code) {
 }
 
 namespace message_server {
+
+bool thread_has_better_error(const VEM_UC* component, i32 code) {
+  if (!ErrHasInfo()) return false;
+  if (recorded(ERR_FLD_LOCATION) != ErrGetLocation()) return true;
+  VEM_UC digits[12];
+  sprintfU16(digits, u"%d", code);
+  return recorded(ERR_FLD_COMPONENT) == component && recorded(ERR_FLD_RC) == digits;
+}
 
 i32 report_wrong_server(i32 trace_level) {
   return report(MSEWRONGSERVER, __LINE__, trace_level, attachment.host, attachment.service);

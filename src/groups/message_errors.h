@@ -10,6 +10,9 @@ void MsSetErrInfo(i32 code);
 
 namespace message_server {
 
+// Whether the thread's record came from a partner, or has that component's code already.
+bool thread_has_better_error(const VEM_UC* component, i32 code);
+
 // Each records its failure with the details, writes the record to the trace from that level on, and
 // answers the code.
 i32 report_wrong_server(i32 trace_level);

@@ -14,21 +14,19 @@ namespace {
 constexpr u8 kEyecatcher[] = "**MESSAGE**";
 constexpr u8 kEbcdicEyecatcher[] = "\x5C\x5C\xD4\xC5\xE2\xE2\xC1\xC7\xC5\x5C\x5C";
 
-constexpr i32 kOldNameLength = 20;
-
 // The header of version 3. That of version 2 is written like it up to the port, and read like
 // version 4; in place of the port it has the name of a service.
 struct OldHead {
   u8 eyecatcher[12];
   u8 version;
   i8 mserrno;
-  u8 receiver[kOldNameLength];
+  u8 receiver[kMsOldNameLength];
   u8 msgtype;
   u8 reserved[3];
   MsKey mskey;
   u8 msflag;
   u8 msiflag;
-  u8 sender[kOldNameLength];
+  u8 sender[kMsOldNameLength];
   u8 port[2];
 };
 static_assert(sizeof(OldHead) == 70);
@@ -53,12 +51,12 @@ void copy_fields(const From& from, To& to) {
   std::ranges::copy(from.eyecatcher, to.eyecatcher);
   to.version = from.version;
   to.mserrno = from.mserrno;
-  std::copy_n(from.receiver, kOldNameLength, to.receiver);
+  std::copy_n(from.receiver, kMsOldNameLength, to.receiver);
   to.msgtype = from.msgtype;
   to.mskey = from.mskey;
   to.msflag = from.msflag;
   to.msiflag = from.msiflag;
-  std::copy_n(from.sender, kOldNameLength, to.sender);
+  std::copy_n(from.sender, kMsOldNameLength, to.sender);
   std::ranges::copy(from.port, to.port);
 }
 
@@ -71,9 +69,9 @@ MsHead from_version_3(const u8* message) {
 }
 
 MsHead from_version_2(const u8* message) {
-  VEM_UC service[kOldNameLength + 1];
+  VEM_UC service[kMsOldNameLength + 1];
   FieldReader(message, kMsHeadLengthOfVersion2)
-      .string_at(kServiceOffsetOfVersion2, kOldNameLength, service);
+      .string_at(kServiceOffsetOfVersion2, kMsOldNameLength, service);
   std::ranges::replace(service, u' ', u'\0');
   u16 port = 0;
   const bool has_service = service[0] != 0 && service[0] != kMsNoName[0];

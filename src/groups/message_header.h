@@ -9,6 +9,8 @@
 constexpr i32 kMsHeadLengthOfVersion2 = 228;
 constexpr i32 kMsPacketBytes = kMsHeadLengthOfVersion2 + kMsMostBody;
 
+constexpr i32 kMsOldNameLength = 20;  // before version 4
+
 void MsIInitHeader(MsHead* header);  // from "-" to "-" in the attachment's domain, all else 0
 
 // Converts a received message of at most kMsMostMessage bytes in place, in memory of

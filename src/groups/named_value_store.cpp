@@ -81,7 +81,7 @@ void trace_kind(u8 kind) {
                                                 {u"DEL_I", u"DEL_C", u"DEL_LC"},
                                                 {u"CREATE_I", u"CREATE_C", u"CREATE_LC"}};
   TRACE(2, u"AdXStrg: %-15s%s", kNames[operation_of(kind) / 10 - 1][type_of(kind) - 1],
-        operation_of(kind) == kReadAll ? u"\n" : u"");
+        kind == kind_of(kReadAll, kText) ? u"\n" : u"");
 }
 
 // Puts the value, or its next piece, into the answer. False while pieces remain.

@@ -145,11 +145,10 @@ i32 give_up_reading(NiHandle hdl, i32 rc, i32 ni_code) {
 }
 
 i32 check_receiver(const MsHead& header) {
-  constexpr i32 kOldNameLength = 20;
   if (header.msiflag == MS_SEND_NAME) {
     VEM_UC receiver[kMsNameLength];
     read_name(header.receiver, receiver);
-    const i32 length = attachment.peer_version < kMsVersion ? kOldNameLength : kMsNameLength;
+    const i32 length = attachment.peer_version < kMsVersion ? kMsOldNameLength : kMsNameLength;
     if (std::equal(receiver, receiver + length, attachment.own_name)) return 0;
     TRACE_ERROR(u"%s: name ? (%.*s / %.*s)", u"MsIReceive", length, receiver, length,
                 attachment.own_name);
@@ -378,8 +377,8 @@ i32 receive_until(const platform::Deadline& deadline, Message* message) {
 }
 
 i32 detach_unless_answered(i32 code) {
-  constexpr i32 kNoAnswers[] = {MSENOMSG,    MSEWRONGNAME,    MSEWRONGTYPE,
-                                MSESHUTDOWN, MSESOFTSHUTDOWN, kMsNetworkFailed};
+  constexpr i32 kNoAnswers[] = {MSENOMSG,        MSEWRONGNAME, MSEWRONGTYPE,     MSESHUTDOWN,
+                                MSESOFTSHUTDOWN, MSEMOREDATA,  kMsNetworkFailed, kMsQueued};
   return std::ranges::count(kNoAnswers, code) != 0 ? detach_with(code) : code;
 }
 

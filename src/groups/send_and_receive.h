@@ -60,7 +60,8 @@ struct Message {
 // MsReceive, but wake-ups do not end the wait.
 i32 receive_until(const platform::Deadline& deadline, Message* message);
 
-// Ends the attachment if the code says that the answer is still to come. Answers the code.
+// Ends the attachment if the code, of a send or a receive, says that the answer or its rest is
+// still to come. Answers the code.
 i32 detach_unless_answered(i32 code);
 
 // Waits for the answer to the question just sent: the first message that fits(message), or one with
@@ -74,6 +75,12 @@ i32 await_answer(const platform::Deadline& deadline, Message* answer, Fits fits)
     if (fits(*answer)) return rc;
   } while (deadline.remaining_ms() != 0);
   return detach_with(MSENOMSG);
+}
+
+// The same for an answer that must be one message.
+template <class Fits>
+i32 await_whole_answer(const platform::Deadline& deadline, Message* answer, Fits fits) {
+  return detach_unless_answered(await_answer(deadline, answer, fits));
 }
 
 }  // namespace message_server

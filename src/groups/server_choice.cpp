@@ -328,7 +328,8 @@ i32 take_favourite(const Question& question, const LgGroupEntry& entry, Choice& 
   return lacks_qap_name ? fail(kMe, LGENOQAPACTIVEG, question.group) : 0;
 }
 
-void count_logon(const Question& question, LgGroupEntry& entry, Choice& choice) {
+// Answers whether the entry serves another choice.
+bool count_logon(const Question& question, LgGroupEntry& entry, Choice& choice) {
   TRACE(2, u"%s: #logon_reread = %d\n", kMe, entry.logons_left);
   --entry.logons_left;
   entry.last_use = question.now;
@@ -336,8 +337,16 @@ void count_logon(const Question& question, LgGroupEntry& entry, Choice& choice) 
     choice.entry = &entry;
   } else if (entry.logons_left < 1) {
     TRACE(2, u"%s: #logon (%d) reached, force reread (next time)\n", kMe, entry.logons_per_read);
-    release_entry(entry);
+    return false;
   }
+  return true;
+}
+
+void trace_choice(const LgGroupEntry& entry, const Choice& choice) {
+  TRACE(2, u"%s: group=%s: addr=%s serv=%d release=%s\n", kMe, entry.name, entry.address,
+        port_of(entry.port), entry.release);
+  if (choice.is_balanced) TRACE(2, u"%s: lb=ACTIVE name=%s\n", kMe, choice.name);
+  if (choice.qap_name[0] != 0) TRACE(2, u"%s: qapname=%s\n", kMe, choice.qap_name);
 }
 
 i32 choose_in_group(const Question& question, Choice& choice) {
@@ -346,23 +355,18 @@ i32 choose_in_group(const Question& question, Choice& choice) {
   if (const i32 rc = question.wants_qap ? complete_qap_names(question, *entry) : 0) return rc;
 
   i32 rc = 0;
+  bool is_kept = false;  // a favourite never is: it may be another the next time
   if (LgServerLbRec* const server = best_member(question, *entry)) {
     take_member(question, *server, choice);
+    is_kept = count_logon(question, *entry, choice);
   } else {
     rc = take_favourite(question, *entry, choice);
   }
   if (rc == 0 || rc == LGENOQAPACTIVEG) {
     set_text(choice.release, entry->release);
-    TRACE(2, u"%s: group=%s: addr=%s serv=%d release=%s\n", kMe, entry->name, entry->address,
-          port_of(entry->port), entry->release);
+    trace_choice(*entry, choice);
   }
-  if (choice.qap_name[0] != 0) TRACE(2, u"%s: qapname=%s\n", kMe, choice.qap_name);
-  if (choice.is_balanced) {
-    TRACE(2, u"%s: lb=ACTIVE name=%s\n", kMe, choice.name);
-    count_logon(question, *entry, choice);
-  } else {
-    release_entry(*entry);  // the favourite may be another the next time
-  }
+  if (!is_kept) release_entry(*entry);
   return rc;
 }
 
@@ -380,7 +384,8 @@ i32 fail_next_logon(const VEM_UC* me, const Question& question, i32 protocol, i3
   }
   TRACE(2, u"%s: message server (%s/%s) returns error (%s)\n", me, shown_host(question.host),
         question.service, CodeName(MsErrorText, rc).text);
-  return fail_to_ask(me, u"MsGetNextLogon", rc);
+  if (rc > 0) return fail(me, fail_in_client(rc), CodeName(MsErrorText, rc).text);
+  return fail_to_ask(me, u"MsGetNextLogon", rc);  // what the client has recorded stays
 }
 
 i32 LgIGetNextLogon(const Question& question, Choice& choice) {

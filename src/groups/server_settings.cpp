@@ -25,18 +25,18 @@ AdRec request_for(u8 opcode) {
 // Sends a block, and reads the first record of its answer; *rec is null when that has no result.
 i32 ask(u8 opcode, const u8* block, i32 length, const AdRec** rec) {
   *rec = nullptr;
-  if (const i32 rc = MsSndAdmin(block, length, {}); rc != 0) return rc;
+  if (const i32 rc = MsSndAdmin(block, length, {}); rc != 0) return detach_unless_answered(rc);
 
   const AdRec* first = nullptr;
   i32 read_rc = 0;
   Message answer;
-  const i32 rc = await_answer(attachment.long_timeout, &answer, [&](const Message& message) {
+  const i32 rc = await_whole_answer(attachment.long_timeout, &answer, [&](const Message& message) {
     if (!administration::is_block(message.body, message.length)) return false;
     u8 state = AD_FIRST;
     read_rc = AdReadRec(message.body, message.length, &state, &first);
     return first == nullptr || first->opcode == opcode;
   });
-  if (rc != 0) return rc == MSEMOREDATA ? detach_with(rc) : rc;
+  if (rc != 0) return rc;
   if (first == nullptr) return read_rc != 0 ? read_rc : ADEHEAD_DESTROYED;
   if (has_result(first->error)) *rec = first;
   return first->error;
