@@ -130,6 +130,27 @@ TEST_F(AdministrationTrace, ItsParameterBringsConversionsDownToLevel1) {
   EXPECT_THAT(file.written(), HasSubstr("EC LG_EYECAT, VE 2, AD 10.129.2.3, SRV 3215, RL 640 \n"));
 }
 
+TEST_F(AdministrationTrace, ABlockShowsSixRecordsBelowLevel3) {
+  const AdRec rec = record(AD_ECHO);
+  const Block block = block_of({rec, rec, rec, rec, rec, rec, rec});
+  DpTraceLevel = 2;
+  AdDumpBlk(block.data);
+  const std::string text = file.written();
+  EXPECT_THAT(text,
+              HasSubstr("eyec AD-EYECATCH   vers 1   type AD_REQUEST   rec_size 104   rec_no 7\n"));
+  EXPECT_THAT(text, testing::EndsWith(" 5 14  0  0  0  |  \n"));
+  DpTraceLevel = 3;
+  AdDumpBlk(block.data);
+  EXPECT_THAT(file.written(), testing::EndsWith(" 6 14  0  0  0  |  \n"));
+}
+
+TEST(AdministrationRecords, AProgramMayEnterItsOwnConverters) {
+  EXPECT_EQ(on_wire(record(AD_EM, u"ab")), padded(""));
+  AdRegisterCvtFunctions(AD_EM, AdCvtNoneToExt, nullptr);
+  EXPECT_EQ(on_wire(record(AD_EM, u"ab")).substr(0, 4), "a\0b\0"s);
+  EXPECT_EQ(AdCallCvtToInt(AD_EM, nullptr, nullptr), -1);
+}
+
 // ---- Blocks ------------------------------------------------------------------------------------
 TEST(AdministrationBlocks, NumberFields) {
   const std::pair<i32, std::string> written[] = {{-5, " -5"},   {0, "  0"},    {999, "999"},
@@ -225,6 +246,33 @@ TEST(AdministrationExecutor, AnswersEachRequestByItsFunction) {
   EXPECT_EQ(AdDefOpcode(100, AdExecEcho), ADEINVAL);
 }
 
+TEST(AdministrationExecutor, CountsInMillionsWhileItIsAskedTo) {
+  AdDefOpcode(AD_ECHO, AdExecEcho);
+  const auto execute = [](i32 times) {
+    constexpr i32 kInBlock = 250;
+    const AdRec rec = record(AD_ECHO);
+    Block block = block_of({}), answer;
+    for (i32 i = 0; i < std::min(times, kInBlock); ++i)
+      AdWriteRec(&rec, AD_MORE, &block.data, &block.length);
+    for (; times > 0; times -= kInBlock)
+      AdExecBlk(block.data, block.length, &answer.data, &answer.length);
+    AdCounters counters;
+    AdAccessOpcode(AD_ECHO, AD_GET_COUNTERS, &counters);
+    return std::pair<i32, i32>(counters.millions, counters.executions);
+  };
+  AdActivateStat();
+  EXPECT_EQ(execute(999'750), std::pair(0, 999'750));
+  EXPECT_EQ(execute(249), std::pair(0, 999'999));
+  EXPECT_EQ(execute(1), std::pair(1, 0));
+  AdDeactivateStat();
+  EXPECT_EQ(execute(1), std::pair(1, 0));
+  AdCounters counters;
+  EXPECT_EQ(AdAccessOpcode(AD_ECHO, AD_RESET_COUNTERS, &counters), 0);
+  EXPECT_EQ(execute(0), std::pair(0, 0));
+  AdClearFuncTable();
+  EXPECT_EQ(executed(block_of({record(AD_ECHO)})).at(0).error, 1);
+}
+
 TEST(AdministrationExecutor, TakesItsOwnAnswerAndStopsAFunctionThatNeverEnds) {
   Block block = block_of({record(AD_QUEUE)}), answer;
   ASSERT_EQ(AdExecBlk(block.data, block.length, &answer.data, &answer.length), 0);
@@ -245,6 +293,25 @@ TEST(AdministrationExecutor, AnswersInEbcdicWhoAsksInIt) {
 }
 
 // ---- Named values ------------------------------------------------------------------------------
+TEST(NamedValues, EachBuilderWritesItsKindAndLengths) {
+  const VEM_UC name[] = u"N                   ";
+  const i32 values[10] = {0x01020304};
+  AdRec rec = {.opcode = AD_KWB_STRG};
+  const auto built = [&](i32 rc) { return rc == 0 ? on_wire(rec).substr(0, 28) : "failed"; };
+  const std::string n = padded("N", 20), none(4, 0);
+  EXPECT_EQ(built(AdtlStrgBldRqReadallText(rec.body)), "\x0C\x14\0\x28"s + std::string(24, 0));
+  EXPECT_EQ(built(AdtlStrgBldRqReadallIntg(rec.body)), "\x0B\x14\0\x0A"s + std::string(24, 0));
+  EXPECT_EQ(built(AdtlStrgBldRqReadIntg(rec.body, name)), "\x15\x14\0\x0A"s + n + none);
+  EXPECT_EQ(built(AdtlStrgBldRqWriteIntg(rec.body, name, values)),
+            "\x1F\x14\0\x0A"s + n + "\1\2\3\4");
+  EXPECT_EQ(built(AdtlStrgBldRqDelText(rec.body, name)), "\x2A\x14\0\0"s + n + none);
+  EXPECT_EQ(built(AdtlStrgBldRqDelIntg(rec.body, u"N")), "\x29\x14\0\0"s + n + none);
+  EXPECT_EQ(AdtlStrgBldRqDelText(nullptr, name), AD_STRG_INVALID_ARG);
+  Block block = block_of({});
+  EXPECT_EQ(AdtlStrgWrRqDelIntg(name, &block.data, &block.length), 0);
+  EXPECT_EQ(block.text().substr(36, 28), "\x15\0\0\0\x29\x14\0\0"s + n);
+}
+
 struct NamedValueStore : testing::Test {
   NamedValueStore() { AdDefOpcode(AD_KWB_STRG, AdXStrg); }
 

@@ -9,6 +9,7 @@
 #include "groups/server_settings.h"
 #include "groups/server_statistics.h"
 #include "groups/test_scripted_server.h"
+#include "trace/trace_test_fixture.h"
 
 namespace administration_requests_test {
 
@@ -103,9 +104,66 @@ TEST_F(Administration, EachOperationSendsItsRecord) {
   BUILDS(head(30, 1, 3) + bytes({2, 0, 0, 0, 255, 255, 0, 18}) + kA, MsDump, u"A", 9, 18);
   BUILDS(head(30, 1, 3) + bytes({1, 0, 0, 0, 0, 9, 0, 3}) + zeros(40), MsDump2, u"", 9, 3, 1);
   BOTH(head(11, 2, 3), MsOpcode, 11, 2);
+  SENDS(head(69) + kA + number(1), MsDelTextFromClient2, u"A");
+  BUILDS(head(63) + kA + bytes({0, 1, 0, 0}), MsSetNiTrace, u"A", false);
+  SENDS(head(30, 1, 3) + bytes({1, 0, 0, 0, 0, 9, 0, 3}) + zeros(40), MsDump2Snd, nullptr, 9, 3, 1,
+        nullptr, nullptr);
+  SENDS(head(44, 1, 3) + logon(0, false, "A", "", "", ""), MsGetLogon2, u"A", nullptr, nullptr,
+        nullptr, 0);
+  SENDS(head(44, 1, 3) + logon(1, false, "A", "", "", ""), MsGetLogon3, u"A", nullptr, nullptr,
+        nullptr, 0, nullptr, 0);
+  SENDS(head(44, 1, 3) + logon(3, false, "*", "", "", ""), MsGetNextLogon, 3, nullptr, 0, nullptr,
+        nullptr, nullptr, 0);
 #undef BOTH
 #undef BUILDS
 #undef SENDS
+}
+
+TEST_F(Administration, AKeepaliveHasItsCallersFlagAndItsReplyMayBeFetchedLater) {
+  for (const u8 flag : {MS_ONE_WAY, MS_REQUEST}) {
+    EXPECT_EQ(MsSendKeepalive(false, 0, flag), 0);
+    EXPECT_EQ(next_message(),
+              (Header{.receiver = "MSG_SERVER", .flag = flag, .sender = kAnonymous}.version_4() +
+               head(33)));
+  }
+  const u8* reply = nullptr;
+  MsKey key = {};
+  u8 flag = 0;
+  const auto receive = [&](i32 timeout) {
+    return MsOpReceive(&reply, &first, &key, &flag, units, timeout);
+  };
+  EXPECT_EQ(receive(10), MSENOMSG);
+  peer.send(message("wake") + message(Header{.key = "12345678"}.version_4() + head(33)));
+  ASSERT_EQ(receive(kPatience), 0);
+  EXPECT_EQ(bytes_at(reply, first) + bytes_at(&key, 8), head(33) + "12345678");
+  EXPECT_EQ(flag, MS_REPLY);
+  EXPECT_EQ(narrow(units), field("MSG_SERVER", 40, ' '));
+}
+
+TEST(AdministrationRecord, IsWrittenForPeople) {
+  const auto lines = [](const string& opcode) {
+    return "opcode  : " + opcode + "\nretcode : MSOP_OK\nversion : 1\ncharset : 3\n";
+  };
+  const string counter = kA + number(7) + zeros(4);
+  const std::tuple<string, i32, string> cases[] = {
+      {"abc", 24, "inalid length 3, expected 4\n"},
+      {head(36, 1, 3) + counter.substr(0, 47), 24, lines("MS_COUNTER_CREATE")},
+      {head(36, 1, 3) + counter, 0,
+       lines("MS_COUNTER_CREATE") + " counter id : A\n init       : 7\n"},
+      {head(37, 1, 3) + counter, 0, lines("MS_COUNTER_DELETE") + " counter id : A\n"},
+      {head(39, 1, 3) + counter, 0,
+       lines("MS_COUNTER_DECREMENT") + " counter id : A\n step       : 7\n"},
+      {head(40, 1, 3), 0, lines("MS_COUNTER_REGISTER")}};
+  TestFile file;
+  for (const auto& [record, code, text] : cases) {
+    EXPECT_EQ(MsOpDumpInfo(file.stream, reinterpret_cast<const u8*>(record.data()), record.size()),
+              code);
+    EXPECT_EQ(file.written(), text);
+  }
+  EXPECT_EQ(MsOpDumpInfo(file.stream, nullptr, 4), 24);
+  EXPECT_EQ(file.written(), "msinfo = NULL\n");
+  EXPECT_EQ(MsOpDumpInfo(nullptr, nullptr, 4), 24);
+  std::fclose(file.stream);
 }
 
 TEST_F(Administration, RefusedArgumentsSendNothing) {
@@ -204,6 +262,17 @@ TEST_F(Administration, ListsHoldWhatHasCome) {
   EXPECT_EQ(narrow(text) + std::to_string(first), "a dump6");
 }
 
+TEST_F(Administration, ARefusalClearsWhatWasToBeCounted) {
+  answer(bytes({41, 21, 1, 3}));
+  EXPECT_EQ(MsGetCounterSnd(id, &first, &second, true, kPatience), MSOP_COUNTER_NOTFOUND);
+  EXPECT_EQ(std::tuple(narrow(id), first, second), std::tuple("A", 0, 0));
+  const MsOpenRequestEntry stale = {}, *requests = &stale;
+  first = 1;
+  answer(bytes({20, 5, 1, 3}));
+  EXPECT_EQ(MsLstOpenRequestsSnd(&first, &requests, true, kPatience), MSOP_ACCESS_DENIED);
+  EXPECT_EQ(std::pair(first, requests), std::pair(0, decltype(requests){}));
+}
+
 TEST_F(Administration, NoAnswerIsTakenForThatOfAnotherQuestion) {
   const auto key = [&](i32 timeout) {
     return MsGetSecurityKeyByIpAdrSnd(0, 0, &text, true, timeout);
@@ -252,6 +321,36 @@ TEST_F(Administration, AsksForASettingAndTheTime) {
   MsSetParam(MSP_TIMEOUT_LONG, kPatience);
 }
 
+TEST_F(Administration, ASettingComesWithThreeErrorNumbersAndAnEqualsSign) {
+  const std::tuple<u8, string, string> cases[] = {{3, "=" + string(99, 'v'), string(99, 'v')},
+                                                  {6, field("a=b=c", 6), "b=c"},
+                                                  {0, "a", "before"}};
+  for (const auto& [error, body, value] : cases) {
+    std::ranges::copy(u"before", units);
+    answer(block(1, error, body));
+    EXPECT_EQ(MsGetProfileValue(u"a", units), error);
+    EXPECT_EQ(narrow(units), value);
+  }
+  answer(block(60, 0, ""));
+  EXPECT_EQ(MsGetProfileValue(u"a", units), ADEHEAD_DESTROYED);
+  EXPECT_EQ(MsGetProfileValue(std::u16string(101, u'a').c_str(), units), ADEINVAL);
+}
+
+TEST(AdministrationRecord, AsksForTheClientsInRawBytes) {
+  u8* request = nullptr;
+  i32 length = 0;
+  ASSERT_EQ(MsAdBldMsgServer(&request, &length), 0);
+  string expected = bytes({15, 0, 0, 0, 5, 0, 2, 3});
+  while (expected.size() < 104) expected += bytes({' ', 0});
+  EXPECT_EQ(bytes_at(request, length).substr(140), expected);
+
+  const AdRec rec = {.executed = 1};
+  const VEM_UC* body = nullptr;
+  u8 executed = 0;
+  EXPECT_EQ(MsAdRecData(&rec, &body, &executed), 0);
+  EXPECT_TRUE(body == rec.body && executed == 1);
+}
+
 // ---- Statistics ------------------------------------------------------------------------------
 TEST_F(Administration, PrintsStatistics) {
   const auto print = [&](const string& record) {
@@ -277,6 +376,16 @@ TEST_F(Administration, PrintsStatistics) {
             "#opcodes send        : 4\n#bytes read          : 0\n#bytes written       : 0\n"
             "#no clients          : 3\nstart time           : then\nactual time          : " +
                 string(30, 't'));
+
+  // Version 1 has neither the two numbers of counters nor the last three lines.
+  record[1] = 1;
+  record.replace(748 + 19 * 8, 4, number(19)).replace(748 + 20 * 8, 4, number(20));
+  EXPECT_THAT(
+      print(record.substr(0, 1212)),
+      testing::EndsWith(
+          "AD_PROFILE           : 11\nAD_WPSTAT            : 99\n"
+          "MS_RESET_NIBUFFER    : 19\nUNKNOWN              : 1\n"
+          "#opcodes send        : 4\n#bytes read          : 0\n#bytes written       : 0\n"));
   const string longest = print(field("\1\3", 1276, '\xFF'));
   EXPECT_GT(longest.size(), 6000u);
   EXPECT_LT(longest.size(), std::size_t{kMsStatisticsTextUnits});

@@ -1,13 +1,17 @@
 // Login and logout, sending and receiving, old headers, the list of clients, names.
 
+#include "groups/administration_requests.h"
 #include "groups/client_list.h"
 #include "groups/message_errors.h"
 #include "groups/message_header.h"
 #include "groups/message_names.h"
 #include "groups/send_and_receive.h"
 #include "groups/test_scripted_server.h"
+#include "network/buffered_handles.h"
+#include "network/handle_settings.h"
 #include "network/message_packets.h"
 #include "trace/error_record.h"
+#include "trace/trace_test_fixture.h"
 
 namespace attachment_test {
 
@@ -48,6 +52,43 @@ TEST_F(Attachment, LogsInAndOut) {
   EXPECT_TRUE(peer.at_end());
   EXPECT_EQ(MsDetach(), 0);
   EXPECT_EQ(MsSndType("", 0, 1), MSEINVAL);
+}
+
+TEST_F(Attachment, ItsExitFunctionSeesTheHandleUntilTheResourcesAreFreed) {
+  static std::vector<NiHandle> closed;
+  NiHandle hdl = kNoHandle;
+  EXPECT_EQ(MsPrvGetHdl(&hdl), MSEINVAL);
+  ASSERT_EQ(attach(), 0);
+  ASSERT_EQ(MsPrvGetHdl2(&hdl, [](NiHandle closing) { closed.push_back(closing); }), 0);
+  EXPECT_EQ(MsModState(3), 0);
+  EXPECT_EQ(next_message(),
+            (Header{.types = 3, .flag = 0, .iflag = 9, .sender = kAnonymous}.version_4()));
+
+  const TestPeer first = std::move(peer);
+  ASSERT_EQ(attach(), 0);
+  EXPECT_EQ(first.receive(114),
+            message(Header{.flag = 0, .iflag = 4, .sender = kAnonymous}.version_4()));
+  EXPECT_EQ(MsFreeResource(), 0);
+  EXPECT_TRUE(peer.at_end());  // without a logout
+  EXPECT_EQ(MsIAttachSelf(), 0);
+  EXPECT_EQ(narrow(message_server::attachment.own_name), field("MSG_SERVER", 40, ' '));
+  EXPECT_EQ(MsDetach(), 0);
+  EXPECT_EQ(closed, std::vector{hdl});
+}
+
+TEST_F(Attachment, ANewerServerIsSpokenToInTheOwnVersion) {
+  string newer = Header{.sender = "MSG_SERVER_2"}.version_4();
+  newer[12] = 5;
+  ASSERT_EQ(attach(u"-", 0, {newer}), 0);
+  EXPECT_EQ(MsSndAdmin("", 0, {}), 0);
+  EXPECT_EQ(next_message(), (Header{.flag = 4, .iflag = 5, .sender = kAnonymous}.version_4()));
+}
+
+TEST_F(Attachment, AnUnknownOwnServiceEndsTheLoginBeforeAnythingIsSent) {
+  EXPECT_EQ(MsAttach(u"me", u"no such service", 1, u"127.0.0.1", service.c_str()),
+            kMsNetworkFailed);
+  EXPECT_EQ(MsILastNiRc(), NIESERV_UNKNOWN);
+  EXPECT_TRUE(listener.accept().at_end());
 }
 
 TEST_F(Attachment, AClusterLoginCarriesDataAndItsAnswerIsCut) {
@@ -132,6 +173,45 @@ TEST_F(Attachment, SpeaksVersion2) {
   EXPECT_TRUE(next_message() == expected + longest);
 }
 
+TEST(MessageHeader, IsConvertedOnlyForAnOlderPeer) {
+  const Header header = {
+      .error = -9, .receiver = "you", .types = 3, .key = "12345678", .port = "pq"};
+  const string text = header.version_4() + "body";
+  const u8* const given = reinterpret_cast<const u8*>(text.data());
+  i32 length = 0;
+  EXPECT_EQ(MsIConvertHeaderOut(given, 114, &length, 4, 4), given);
+  EXPECT_EQ(length, 114);
+  const u8* const older = MsIConvertHeaderOut(given, 114, &length, 4, 3);
+  EXPECT_EQ(bytes_at(older, length), header.version_3() + "body");
+}
+
+TEST(MessageHeader, ItsTextsAreEbcdicOnlyWithTheSwitch) {
+  for (const string& ascii :
+       {Header{.key = "AAAAAAAA"}.version_4(), Header{.key = "AAAAAAAA"}.version_3()}) {
+    string text = ascii;
+    u8* const head = reinterpret_cast<u8*>(text.data());
+    message_server::speaks_ebcdic = false;
+    MsBufConvertToNet(head);
+    EXPECT_FALSE(MsBufConvertFromNet(head));
+    EXPECT_EQ(text, ascii);
+
+    message_server::speaks_ebcdic = true;
+    MsBufConvertToNet(head);
+    EXPECT_EQ(text.substr(0, 15),
+              "\x5C\x5C\xD4\xC5\xE2\xE2\xC1\xC7\xC5\x5C\x5C" + ascii.substr(11, 3) + "\x60");
+    EXPECT_NE(text.find(string(8, '\xC1') + "\3\1\xD4\xE2\xC7"), string::npos);
+    EXPECT_TRUE(MsBufConvertFromNet(head));
+    EXPECT_EQ(text, ascii);
+  }
+  u8 wire[4];
+  VEM_UC units[3] = {};
+  MsStrToNet(wire, 4, nullptr, u"A1\u00FCx", 4);
+  EXPECT_EQ(bytes_at(wire, 4), field("\xC1\xF1", 4));
+  MsStrFromNet(units, 2, nullptr, wire, 4);
+  EXPECT_EQ(narrow(units), "A1");
+  message_server::speaks_ebcdic = false;
+}
+
 TEST_F(Attachment, SendsByNameAndByType) {
   ASSERT_EQ(attach(u"me", 1), 0);
   const string me = field("me", 40, ' ');
@@ -151,6 +231,97 @@ TEST_F(Attachment, SendsByNameAndByType) {
   EXPECT_EQ(MsSndTypeAck("x", 1, 4), MSESNDTYPEFAILED);
   EXPECT_EQ(next_message(),
             (Header{.types = 4, .flag = 1, .iflag = 14, .sender = me}.version_4() + "x"));
+}
+
+TEST_F(Attachment, SendsToOneClientOfSomeTypes) {
+  ASSERT_EQ(attach(u"me", 1), 0);
+  Header header = {.types = 4, .flag = 1, .iflag = 7, .sender = field("me", 40, ' ')};
+  VEM_UC receiver[41] = {};
+  EXPECT_EQ(MsSndTypeOnce("x", 1, 0, MS_ONE_WAY, receiver), MSEWRONGTYPE);
+  EXPECT_EQ(MsSndTypeOnce("x", 1, 4, MS_REPLY, receiver), MSEINVAL);
+  EXPECT_EQ(MsSndTypeOnce("x", 32001, 4, MS_ONE_WAY, receiver), MSEINVAL);
+  EXPECT_EQ(MsSndTypeOnce("x", 1, 4, MS_ONE_WAY, receiver), 0);
+  EXPECT_EQ(next_message(), header.version_4() + "x");
+  EXPECT_EQ(narrow(receiver), "-");
+
+  peer.send(message(Header{.receiver = "me", .sender = "worker"}.version_4()));
+  EXPECT_EQ(MsSndTypeOnce("y", 1, 4, MS_REQUEST, receiver), 0);
+  header.flag = 2;
+  EXPECT_EQ(next_message(), header.version_4() + "y");
+  EXPECT_EQ(narrow(receiver), field("worker", 40, ' '));
+  peer.send(message(Header{.error = -9, .receiver = "me"}.version_4()));
+  EXPECT_EQ(MsSndTypeOnce("z", 1, 4, MS_REQUEST, receiver), MSEPARTNERUNKNOWN);
+  EXPECT_EQ(narrow(receiver), "-");
+}
+
+TEST_F(Attachment, AClientWithANameNeedsKeysAndNeverRepliesToTheServer) {
+  ASSERT_EQ(attach(u"me", 1), 0);
+  const string me = field("me", 40, ' ');
+  EXPECT_EQ(MsSndName("", 0, u"you", {}, MS_REQUEST), MSEINVAL);
+  EXPECT_EQ(MsSndName("", 0, u"MSG_SERVER", {1}, MS_REPLY), MSEINVAL);
+  EXPECT_EQ(MsSnd2TypeAck("a", 1, "b", 1, 0), MSEINVAL);
+  EXPECT_EQ(MsSndNameOrType(u"you", 0, false), 0);
+  EXPECT_EQ(next_message(),
+            (Header{.error = -14, .receiver = "you", .flag = 1, .sender = me}.version_4()));
+  peer.send(message("wake") + message(Header{.receiver = "me"}.version_4()));
+  EXPECT_EQ(MsSnd2TypeAck("a", 1, "b", 1, 4), 0);
+  EXPECT_EQ(next_message(),
+            (Header{.types = 4, .flag = 1, .iflag = 14, .sender = me}.version_4() + "ab"));
+}
+
+// The server reads nothing, and two messages may wait for it.
+class BlockedAttachment : public Attachment {
+ protected:
+  void SetUp() override {
+    ASSERT_EQ(attach(), 0);
+    ASSERT_EQ(NiIGetXhdl(message_server::attachment.hdl, &buffers), 0);
+    buffers->queue_max = 2;
+    buffers->queue_warn = 0;
+    MsSetParam(MSP_TIMEOUT_SHORT, 1);
+  }
+  // Until a message gives that code, or fails.
+  i32 send_until(i32 code) {
+    i32 rc;
+    do {
+      rc = MsSndType(longest.data(), 32000, 1);
+      ++sent;
+    } while (rc != code && (rc == 0 || rc == kMsQueued));
+    return rc;
+  }
+  const string longest = string(32000, 'x');
+  NiBufExt* buffers = nullptr;
+  i32 sent = 0;
+};
+
+TEST_F(BlockedAttachment, EndsWhenItsQueueIsFull) {
+  EXPECT_EQ(send_until(kMsQueued), kMsQueued);
+  EXPECT_TRUE(MsIsAttached());
+  EXPECT_EQ(send_until(kMsNetworkFailed), kMsNetworkFailed);
+  EXPECT_EQ(MsILastNiRc(), NIETIMEOUT);
+  EXPECT_FALSE(MsIsAttached());
+}
+
+TEST_F(BlockedAttachment, ASecondAttemptWaitsForTheServerAndLosesNothing) {
+  ASSERT_EQ(send_until(kMsQueued), kMsQueued);
+  MsSetParam(MSP_TIMEOUT_RETRY, NI_BLOCK);
+  const std::jthread server([this] {
+    platform::sleep_ms(50);
+    for (i32 i = 0; i < sent; ++i) EXPECT_TRUE(next_body() == longest);
+    EXPECT_EQ(next_body(), "last");
+    answer("read");
+  });
+  EXPECT_THAT(MsSndType("last", 4, 1), testing::AnyOf(0, kMsQueued));
+  EXPECT_EQ(receive(), 0);
+}
+
+TEST_F(BlockedAttachment, AQuestionThatIsOnlyQueuedEndsIt) {
+  buffers->queue_max = buffers->queue_warn = 100;
+  buffers->handshake = 1;  // holds all messages back
+  const u8 record[] = {MS_NOOP, 0, 1, 0};
+  EXPECT_EQ(MsOpSendReceive(MS_NOOP, record, 4, nullptr, nullptr, false, 0, MS_REQUEST), kMsQueued);
+  EXPECT_TRUE(MsIsAttached());
+  EXPECT_EQ(MsOpSendReceive(MS_NOOP, record, 4, nullptr, nullptr, true, 0, MS_REQUEST), kMsQueued);
+  EXPECT_FALSE(MsIsAttached());  // or its answer would count for the next question
 }
 
 TEST_F(Attachment, RefusesWhatMayNotBeSent) {
@@ -210,6 +381,16 @@ TEST_F(Attachment, AnExchangeTakesItsPacketsFromThePool) {
   EXPECT_EQ(network::packet_heap().used, used);
 }
 
+TEST(MessagePackets, AFourthThatComesBackIsFreed) {
+  NiBufPacket* packets[4] = {};
+  for (NiBufPacket*& packet : packets) ASSERT_EQ(MsIBufAlloc(&packet, 1, u"test"), 0);
+  const u32 used = network::packet_heap().used;
+  for (i32 i = 0; i < 3; ++i) NiBufFree(&packets[i]);
+  EXPECT_EQ(network::packet_heap().used, used);
+  NiBufFree(&packets[3]);
+  EXPECT_LT(network::packet_heap().used, used);
+}
+
 // ---- The list of clients ---------------------------------------------------------------------
 string entry(const string& name, u8 types, bool is_old = false) {
   return field(name, is_old ? 20 : 40) + field("host", is_old ? 20 : 32, ' ') + field("svc", 20) +
@@ -247,6 +428,17 @@ TEST_F(ClientList, JoinsItsMessages) {
       ">client name       : a                   \n>client host       : host                \n"
       ">client address    : 10.1.2.3\n>client services   : svc                 \n"
       ">client port       : 3211\n>message types     : DIA UPD \n>status            : ACTIVE\n");
+}
+
+TEST_F(ClientList, LeavesOutEntriesOfUnknownVersionsAndHandsOutItsRequest) {
+  for (const u8 version : {0, 3}) {
+    answer(bytes({5, 0, version, 3}) + entry("a", 1));
+    EXPECT_EQ(list(false), "");
+  }
+  u8 request[4];
+  i32 length = 0;
+  EXPECT_EQ(MsClientListBuf(request, &length), 0);
+  EXPECT_EQ(bytes_at(request, length), bytes({5, 0, 102, 3}));
 }
 
 TEST_F(ClientList, ReadsOldForms) {
@@ -292,6 +484,58 @@ TEST(MessageNames, OfCodesAndNumbers) {
   ErrClear();
   MsSetErrInfo(MSENOMEM);
   EXPECT_EQ(narrow(ErrGetFld(ERR_FLD_ERROR)), "MSENOMEM: can't allocate ? bytes");
+}
+
+TEST(MessageNames, EachTableEndsWithItsLastName) {
+  const struct {
+    const VEM_UC* (*lookup)(i32, VEM_UC*);
+    i32 last;
+    string name;
+  } cases[] = {{MsFlagText, 4, "MS_ADMIN"},
+               {MsParamText, 4, "MSP_TIMEOUT_RETRY"},
+               {MsDumpText, 18, "MS_DUMP_NOSERVER"},
+               {MsReloadText, 5, "MS_RELOAD_URLPREFIX"},
+               {MsTextKindText, 4, "PARAM"},
+               {MsNodeKindText, 2, "SERVER"},
+               {MsStateText, 6, "INIT"},
+               {MsLogonText, 24, "MS_LOGON_K6"},
+               {MsILogonName, 24, "K6"},
+               {MsOpcodeText, 70, "MS_IP_PORT_TO_NAME"},
+               {MsRcName, 26, "MSOP_UNKNOWN_PROPERTY"}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(narrow(Name(c.lookup, c.last).text), c.name);
+    EXPECT_EQ(narrow(Name(c.lookup, c.last + 1).text), std::to_string(c.last + 1));
+  }
+  EXPECT_EQ(narrow(Name(MsIFlagText, 15).text), "MS_J2EE_LOGIN_2");
+  EXPECT_EQ(narrow(Name(MsIFlagText, 11).text), field("-", 9, ' '));
+  EXPECT_EQ(narrow(Name(MsRcName, 0).text), "0");
+  message_server::network_failure(NIECONN_BROKEN);
+  EXPECT_EQ(narrow(Name(MsErrorText, -100).text), "NIECONN_BROKEN");
+}
+
+TEST(MessageNames, ThePatternIsFoundAtItsLastPlace) {
+  const VEM_UC text[] = u"abcabc";
+  EXPECT_EQ(MsIStrRStr(text, u"ab"), text + 3);
+  EXPECT_EQ(MsIStrRStr(text, u""), text);
+  EXPECT_EQ(MsIStrRStr(text, u"abcabca"), nullptr);
+  EXPECT_EQ(MsIStrRStr(text, nullptr), nullptr);
+}
+
+using MessageTrace = TraceTest;
+
+TEST_F(MessageTrace, AHexDumpIsFramedAndNeedsLevel2) {
+  const u8 data[] = "**MESSAGE**\0\4\xFFxyz";
+  DpTraceLevel = 1;
+  MsIHexDump(file.stream, data, 17);
+  EXPECT_EQ(file.written(), "");
+  DpTraceLevel = 2;
+  MsIHexDump(file.stream, data, 17);
+  const string frame =
+      tag + "+--------+-------------------------------------+------------------+\n";
+  EXPECT_EQ(file.written(),
+            frame + tag + "| Offset | Data (17 bytes)\n" + frame + tag +
+                "| 000000 | 2a2a4d45 53534147 452a2a00 04ff7879 | **MESSAGE**...xy |\n" + tag +
+                "| 000016 | 7a                                  | z                |\n" + frame);
 }
 
 }  // namespace attachment_test

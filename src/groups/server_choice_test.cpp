@@ -7,6 +7,7 @@
 #include "core/environment_cache.h"
 #include "core/text_fields.h"
 #include "groups/administration_executor.h"
+#include "groups/attachment.h"
 #include "groups/group_lists.h"
 #include "groups/group_table.h"
 #include "groups/load_balanced_open.h"
@@ -17,6 +18,7 @@
 #include "stand_in/message_server.h"
 #include "text/formatter_library.h"
 #include "trace/error_record.h"
+#include "trace/trace_test_fixture.h"
 
 namespace server_choice_test {
 
@@ -26,6 +28,9 @@ using testing::HasSubstr;
 std::string narrow(TextView text) { return {text.begin(), text.end()}; }
 std::u16string wide(const std::string& text) { return {text.begin(), text.end()}; }
 
+std::string error_text() { return narrow(ErrHasInfo() ? ErrGetInfoTxt() : u""); }
+
+constexpr std::size_t kBody = 110;  // where it begins in a message
 const stand_in::LogonGroup kBest = {.name = "PUBLIC", .type = 50};
 const std::vector<stand_in::ListedServer> kTwo = {{"a", 3211, 100, 0}, {"b", 3212, 95, 20}};
 
@@ -147,6 +152,193 @@ TEST_F(LogonGroups, ForTheSpecialGroupTheMessageServerChooses) {
   EXPECT_EQ(choose(), "error: no server found");
 }
 
+TEST_F(LogonGroups, TheSpecialGroupHasASecureNameAndAReleaseThatFits) {
+  serve({{}, {{.name = "a", .secure_name = "p:CN=A"}}});
+  server->steer([](Reaction& next) {
+    if (next.step == 2) {
+      EXPECT_EQ(next.request[kBody + 5], MS_LOGON_DIAGS);
+    }
+    if (next.step == 3) next.answers[0][kBody + 36 + 4 + std::strlen("VEM_RELEASE=640")] = '1';
+  });
+  EXPECT_EQ(choose(u"_A_N_Y_", secure), "");
+  EXPECT_EQ(narrow(release) + " " + narrow(secure), "640 p:CN=A");
+  serve({{}, kTwo});
+  EXPECT_EQ(choose(u"_A_N_Y_", secure), "error: no server with QAP found for group _A_N_Y_");
+}
+
+TEST_F(LogonGroups, ARefusalOfTheSpecialGroupSaysWhy) {
+  serve({{}, kTwo});
+  const std::tuple<u8, i32, std::string> cases[] = {
+      {MSOP_UNKNOWN_OPCODE, LGEGRPNOTFOUND, "Group _A_N_Y_ not found"},
+      {MSOP_UNKNOWN_CLIENT, LGEGRPNOTFOUND, "Group _A_N_Y_ not found"},
+      {MSOP_ACCESS_DENIED, LGEMSLAYER, "MSOP_ACCESS_DENIED"}};
+  for (const auto& [refusal, code, words] : cases) {
+    server->steer([rc = refusal](Reaction& next) {
+      if (next.step == 2) next.answers[0][kBody + 1] = rc;
+    });
+    EXPECT_EQ(LgGroup(host, service.c_str(), u"_A_N_Y_", address, &port, nullptr, nullptr, nullptr),
+              code);
+    EXPECT_THAT(error_text(), HasSubstr(words));
+    EXPECT_TRUE(server->await_no_clients());
+  }
+}
+
+TEST_F(LogonGroups, AnEntryThatIsAskedForOutlivesItsLogons) {
+  serve({{{.name = "PUBLIC", .type = 50, .logons = 1}}, kTwo});
+  LgGroupEntry* entry = nullptr;
+  ASSERT_EQ(LgGroupNoChk(host, service.c_str(), u"PUBLIC", nullptr, &port, nullptr, secure, nullptr,
+                         nullptr, &entry),
+            0);
+  EXPECT_EQ(port, 3211);  // although it has no secure name
+  ASSERT_TRUE(entry != nullptr && entry->used);
+  EXPECT_EQ(std::tuple(entry->member_count, entry->logons_left, entry->members[0].quality()),
+            std::tuple(2, 0, 90));
+  EXPECT_EQ(choose(), "a");
+  EXPECT_EQ(server->connections(), 2);
+}
+
+TEST_F(LogonGroups, HooksNameTheFavourite) {
+  serve({{{.name = "PUBLIC", .version = 1}}, kTwo});
+  LgMsGetQap([](const VEM_UC* at, const VEM_UC*, const VEM_UC** name) { return *name = at, 0; },
+             u"address");
+  LgMsGetNameByIpadr(
+      [](const VEM_UC*, const VEM_UC* at, const VEM_UC** name) { return *name = at, 0; }, u"port");
+  VEM_UC name[kLgNameUnits];
+  ASSERT_EQ(LgGroupQapV(host, service.c_str(), u"PUBLIC", 1, 0, address, &port, nullptr, secure,
+                        nullptr, name),
+            0);
+  EXPECT_EQ(narrow(secure) + " " + narrow(name), "127.0.0.1 3211");
+}
+
+TEST_F(LogonGroups, OneAttachmentServesAllQuestionsWithoutAHost) {
+  auto servers = kTwo;
+  servers[1].text = "IP=10.1.2.3";
+  servers[1].secure_name = "p:CN=B";
+  serve({{kBest}, servers});
+  i32 load[10];
+  EXPECT_EQ(LgGetInteger(nullptr, nullptr, u"b", load), LGEINVAL);
+  ASSERT_EQ(LgAttach(host, service.c_str()), 0);
+  EXPECT_EQ(LgGetInteger(nullptr, nullptr, u"b", load), 0);
+  EXPECT_EQ(std::pair(load[5], load[7]), std::pair(95, 20));
+  VEM_UC text[41];
+  EXPECT_EQ(LgGetShortText(nullptr, nullptr, u"a", text), LGENOENT);
+  EXPECT_EQ(LgGetShortText(nullptr, nullptr, u"b", text), 0);
+  EXPECT_EQ(narrow(text), "IP=10.1.2.3");
+
+  const VEM_UC *at, *at_port, *name;
+  EXPECT_EQ(LgIQapAdr2(u"NONE", nullptr, nullptr, u"b", &at, &at_port, &name), LGEGRPNOTFOUND);
+  EXPECT_EQ(LgIQapAdr2(u"PUBLIC", nullptr, nullptr, nullptr, &at, &at_port, &name),
+            LGENOQAPACTIVEG);
+  ASSERT_EQ(LgIQapAdr2(u"PUBLIC", nullptr, nullptr, u"b", &at, &at_port, &name), 0);
+  EXPECT_EQ(narrow(at_port) + " " + narrow(name), "3211 p:CN=B");
+
+  const u8* block;
+  i32 length, count;
+  LgClassRec* groups;
+  ASSERT_EQ(LgIGetAdm(&block, &length, nullptr, named_value::kText), 0);
+  ASSERT_EQ(LgClListBuf(&groups, &count, block, length), 0);
+  ASSERT_EQ(count, 1);
+  EXPECT_EQ(narrow(groups[0].name), "PUBLIC");
+  EXPECT_EQ(LgClListBuf(&groups, &count, block, length - 1), LGEINTERN);
+  EXPECT_EQ(server->connections(), 1);
+  LgDetach();
+  EXPECT_FALSE(MsIsAttached());
+}
+
+TEST_F(LogonGroups, AQuestionWithAHostHasAnAttachmentOfItsOwn) {
+  const stand_in::MessageServer other({{}, {{"other"}}});
+  serve({{}, kTwo});
+  const VEM_UC* name;
+  for (const u16 earlier : {other.port(), server->port()}) {
+    ASSERT_EQ(LgAttach(host, wide(std::to_string(earlier)).c_str()), 0);
+    ASSERT_EQ(LgAdrPortToName(host, service.c_str(), host, u"3211", &name), 0);
+    EXPECT_EQ(narrow(name), "a");
+    EXPECT_FALSE(MsIsAttached());
+  }
+  EXPECT_EQ(server->connections(), 3);
+  EXPECT_EQ(LgAdrPortToName(host, service.c_str(), host, u"no such service", &name), LGEINVAL);
+  EXPECT_FALSE(MsIsAttached());
+}
+
+TEST_F(LogonGroups, WhatIsWrongWithTheArgumentsIsNamed) {
+  serve({});
+  const auto named = [&](i32 rc, const std::string& words) {
+    EXPECT_EQ(rc, LGEINVAL) << words;
+    EXPECT_THAT(error_text(), HasSubstr(", " + words));
+    EXPECT_FALSE(MsIsAttached());
+  };
+  const VEM_UC* const at = service.c_str();
+  LgServerRec* rows;
+  named(LgGroup(host, at, nullptr, address, nullptr, nullptr, nullptr, nullptr), "port = NULL");
+  named(LgGroup(nullptr, nullptr, u"G", address, &port, nullptr, nullptr, nullptr),
+        "mshost = NULL");
+  named(LgGroupQap(host, at, nullptr, address, &port, nullptr, nullptr, nullptr, nullptr),
+        "qapname = NULL");
+  named(LgGroupToAdrQap(host, at, nullptr, u"G", nullptr, nullptr, nullptr), "&qapname = NULL");
+  named(LgGetInteger(host, at, nullptr, nullptr), "intg = NULL");
+  named(LgAttach(host, nullptr), "msserv = NULL");
+  named(LgApplSrvInfo(host, at, &rows, nullptr, nullptr, nullptr), "&ascount = NULL");
+  named(LgSetParam(4, 5), "unknown param 4");
+  EXPECT_EQ(LgGroup(host, u"no such service", u"G", address, &port, nullptr, nullptr, nullptr),
+            LGENILAYER);
+  EXPECT_THAT(error_text(), HasSubstr("no such service"));
+}
+
+TEST(GroupLayer, KeepsItsParametersAndNamesItsCodes) {
+  u32 values[3];
+  EXPECT_EQ(LgSetParam(LG_LB_REQUESTS, 7), 0);
+  for (u8 i = 0; i < 3; ++i) EXPECT_EQ(LgGetParam(i + 1, &values[i]), 0);
+  EXPECT_THAT(values, testing::ElementsAre(10'000, 60'000, 7));
+
+  VEM_UC text[12];
+  EXPECT_EQ(narrow(LgRcText(-11, text)), "LGENOENT");
+  EXPECT_EQ(narrow(LgRcText(-12, text)), "-12");
+  const std::pair<i32, std::string> modes[] = {
+      {100, "BEST"}, {101, "RANDOM"}, {200, "RANDOM"}, {201, "ROUND_ROBIN"}, {256, "256"}};
+  for (const auto& [type, name] : modes) EXPECT_EQ(narrow(LgLbModeText(type, text)), name);
+  EXPECT_EQ(narrow(logon_groups::MaskText(0xA0000001).text), "101" + std::string(28, '0') + "1");
+
+  ErrClear();
+  EXPECT_EQ(LgIErrText(text, 12), -1);
+  EXPECT_EQ(narrow(text), "");
+  LgSetErrInfo(LGEGRPNOTFOUND);
+  EXPECT_EQ(narrow(ErrGetFld(ERR_FLD_ERROR)), "Group ? not found");
+  EXPECT_EQ(LgIErrText(text, 12), 0);
+  EXPECT_EQ(narrow(text), narrow(ErrGetInfoTxt()).substr(0, 11));
+}
+
+TEST_F(LogonGroups, TheTraceTellsAChoiceInOrderAndWithoutPasswords) {
+  serve({{{.name = "PUBLIC", .type = 50, .logons = 1}}, {{.name = "a", .secure_name = "p:CN=A"}}});
+  TestFile file;
+  CTrcThrInitFp(file.stream, 3);
+  DpTrcSetFile(file.stream);
+  DpTraceLevel = 3;
+  EXPECT_EQ(choose(u"PUBLIC", secure), "a");
+  host = u"/H/127.0.0.1/S/1/W/hidden/H/ms";
+  EXPECT_THAT(choose(), testing::StartsWith("error"));
+  DpTraceLevel = 0;
+  const std::string text = file.written();
+  DpTrcSetFile(nullptr);
+  CTrcClose(file.stream);
+
+  std::size_t place = 0;
+  for (const char* const line :
+       {"LgIGroup: PUBLIC not stored, retrieve info from msg server (127.0.0.1/",
+        "MsIAttachEx: login to msg_server (version=4) 127.0.0.1 ",
+        "[2] [PUBLIC] [127.0.0.1] [3211] [640] [1] [50] [300] [1]\n",
+        "client address    : 127.0.0.1\n",
+        "LgIAsListLb: a [0] [0] [0] [0] [0] [100] [0] [0] [-2147483648] [0] (id=1000",
+        "LgIGroup: found a , old qual=100 new qual=90\n",
+        "LgIGroup: #logon (1) reached, force reread (next time)\n",
+        "LgIGroup: group=PUBLIC: addr=127.0.0.1 serv=3211 release=640\n",
+        "LgIGroup: lb=ACTIVE name=a\n", "LgIGroup: qapname=p:CN=A\n", "freeing index 0 (127.0.0.1/",
+        "MsIDetach: send logout to msg_server\n", "NiBufConnect to /H/127.0.0.1/S/1/W/***/H/ms/"}) {
+    place = text.find(line, place);
+    ASSERT_NE(place, text.npos) << line;
+  }
+  EXPECT_EQ(text.find("hidden"), text.npos);
+}
+
 TEST_F(LogonGroups, ServicesOfEqualChecksumBehindARouterAreTwoSystems) {
   std::optional<stand_in::MessageServer> other;
   stand_in::place_gateway([&](u16 at) {
@@ -258,6 +450,17 @@ TEST_F(LogonGroups, AnswersToOtherQuestionsAndWakeUpsArePassedOver) {
   EXPECT_EQ(choices(5), "abaab");
 }
 
+TEST_F(LogonGroups, AValueThatIsToGoOnEndsTheAttachment) {
+  serve({{kBest}, kTwo});
+  ASSERT_EQ(LgAttach(host, service.c_str()), 0);
+  server->steer([](Reaction& next) {
+    if (next.step == 1) next.answers[0][13] = static_cast<u8>(MSEMOREDATA);
+  });
+  i32 load[10];
+  EXPECT_EQ(LgGetInteger(nullptr, nullptr, u"a", load), LGEMSLAYER);
+  EXPECT_FALSE(MsIsAttached());
+}
+
 TEST_F(LogonGroups, ShortMemoryIsACode) {
   nlsui_initUnicodeLayer();  // as the library's start does
   EXPECT_TRUE(survives_failing_allocations(
@@ -338,6 +541,26 @@ TEST(BalancedRecords, TheGatewayLiesBehindTheMessageServersRouters) {
         narrow(options.gateway_host) + " " + narrow(up_to_blank(text_of(info.gateway_service))),
         narrow(expected));
   }
+}
+
+TEST(BalancedRecords, ASystemIsAServiceOrAPortAndAnAddressMayLackParts) {
+  const VEM_UC* const cases[][2] = {{u"3601", u"3601"},
+                                    {u"ABC", u"vemmsABC"},
+                                    {u"36A1", u"vemms36A1"},
+                                    {u"12345678", u"vemms12345678"}};
+  ZopOpenInfo info = ZopOpenInfo::blank();
+  const ZopOpenOptions options = {};
+  for (const auto& [system, expected] : cases) {
+    set_padded(info.system_name, system);
+    EXPECT_EQ(ox_zopLbStrLen(info.system_name, 8), std::ssize(TextView(system)));
+    const VEM_UC* host;
+    VEM_UC service[16];
+    ox_zopLbMsService(&info, &options, &host, service);
+    EXPECT_EQ(narrow(service), narrow(expected));
+  }
+  u32 address = ~0u;
+  ox_zopLbParseIp(u"10.257.2", &address);
+  EXPECT_EQ(address, NiHtonl(0x0A010200));
 }
 
 }  // namespace server_choice_test
