@@ -406,8 +406,11 @@ TEST_F(AdministrationTrace, TheStoreIsWrittenWhateverTheLevel) {
   DpTraceLevel = 0;
   AdDefOpcode(AD_KWB_STRG, AdXStrg);
   NamedValueStore::ask(32, u"A", u"one");
+  NamedValueStore::ask(31, u"N", TextView(u"\0\u0700", 2));
   NamedValueStore::ask(90);
-  EXPECT_THAT(file.written(), HasSubstr("   0 " + padded("A", 21) + padded("one", 40) + "\n"));
+  const std::string text = file.written();
+  EXPECT_THAT(text, HasSubstr("   0 " + padded("N", 21) + "7\n"));
+  EXPECT_THAT(text, HasSubstr("   0 " + padded("A", 21) + padded("one", 40) + "\n"));
   EXPECT_EQ(DpTraceLevel, 0);
 }
 

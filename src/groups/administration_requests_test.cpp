@@ -179,6 +179,8 @@ TEST_F(Administration, RefusedArgumentsSendNothing) {
   }
   EXPECT_EQ(MsDumpBuf(nullptr, 0, 19, nullptr, nullptr), MSOP_UNKNOWN_DUMP_REQ);
   EXPECT_EQ(MsISetProfileValueSnd(u"n", long_text.c_str(), false, 0), MSEINVAL);
+  EXPECT_EQ(MsISetProfileValueSnd(u"n", nullptr, false, 0), MSEINVAL);
+  EXPECT_EQ(MsIGetProfileValueSnd(u"n", units, nullptr, false, 0), MSEINVAL);
   EXPECT_EQ(MsOpcodeSnd(11, 1, false, kMsOneWay), 0);
   EXPECT_EQ(next_message(),
             (Header{.receiver = "MSG_SERVER", .flag = 1, .sender = kAnonymous}.version_4() +
@@ -287,6 +289,9 @@ TEST_F(Administration, NoAnswerIsTakenForThatOfAnotherQuestion) {
 
   EXPECT_EQ(key(30), MSENOMSG);
   EXPECT_EQ(key(30), MSEINVAL);  // the late answer finds no attachment
+  ASSERT_EQ(attach(), 0);
+  answer(head(9).substr(0, 3));
+  EXPECT_EQ(key(kPatience), MSEMSGDESTROYED);
   ASSERT_EQ(attach(), 0);
   answer("", -25);
   EXPECT_EQ(key(kPatience), MSESOFTSHUTDOWN);

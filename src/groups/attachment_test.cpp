@@ -1,5 +1,7 @@
 // Login and logout, sending and receiving, old headers, the list of clients, names.
 
+#include <atomic>
+
 #include "groups/administration_requests.h"
 #include "groups/client_list.h"
 #include "groups/message_errors.h"
@@ -284,13 +286,11 @@ class BlockedAttachment : public Attachment {
     i32 rc;
     do {
       rc = MsSndType(longest.data(), 32000, 1);
-      ++sent;
     } while (rc != code && (rc == 0 || rc == kMsQueued));
     return rc;
   }
   const string longest = string(32000, 'x');
   NiBufExt* buffers = nullptr;
-  i32 sent = 0;
 };
 
 TEST_F(BlockedAttachment, EndsWhenItsQueueIsFull) {
@@ -302,14 +302,20 @@ TEST_F(BlockedAttachment, EndsWhenItsQueueIsFull) {
 }
 
 TEST_F(BlockedAttachment, ASecondAttemptWaitsForTheServerAndLosesNothing) {
-  ASSERT_EQ(send_until(kMsQueued), kMsQueued);
   MsSetParam(MSP_TIMEOUT_RETRY, NI_BLOCK);
-  const std::jthread server([this] {
-    platform::sleep_ms(50);
-    for (i32 i = 0; i < sent; ++i) EXPECT_TRUE(next_body() == longest);
-    EXPECT_EQ(next_body(), "last");
+  std::atomic<i32> sent = 0;
+  std::atomic<bool> has_stalled = false;
+  const std::jthread server([&] {
+    for (i32 seen = -1; seen != sent; platform::sleep_ms(100)) seen = sent;
+    has_stalled = true;
+    i32 received = 0;
+    while (next_message().ends_with(longest)) ++received;
+    EXPECT_EQ(received, sent);
     answer("read");
   });
+  for (; !has_stalled; ++sent) {
+    ASSERT_THAT(MsSndType(longest.data(), 32000, 1), testing::AnyOf(0, kMsQueued));
+  }
   EXPECT_THAT(MsSndType("last", 4, 1), testing::AnyOf(0, kMsQueued));
   EXPECT_EQ(receive(), 0);
 }

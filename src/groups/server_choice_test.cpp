@@ -217,7 +217,7 @@ TEST_F(LogonGroups, OneAttachmentServesAllQuestionsWithoutAHost) {
   serve({{kBest}, servers});
   i32 load[10];
   EXPECT_EQ(LgGetInteger(nullptr, nullptr, u"b", load), LGEINVAL);
-  ASSERT_EQ(LgAttach(host, service.c_str()), 0);
+  for (int i = 0; i < 2; ++i) ASSERT_EQ(LgAttach(host, service.c_str()), 0);
   EXPECT_EQ(LgGetInteger(nullptr, nullptr, u"b", load), 0);
   EXPECT_EQ(std::pair(load[5], load[7]), std::pair(95, 20));
   VEM_UC text[41];
@@ -240,7 +240,7 @@ TEST_F(LogonGroups, OneAttachmentServesAllQuestionsWithoutAHost) {
   ASSERT_EQ(count, 1);
   EXPECT_EQ(narrow(groups[0].name), "PUBLIC");
   EXPECT_EQ(LgClListBuf(&groups, &count, block, length - 1), LGEINTERN);
-  EXPECT_EQ(server->connections(), 1);
+  EXPECT_EQ(server->connections(), 2);
   LgDetach();
   EXPECT_FALSE(MsIsAttached());
 }
@@ -390,6 +390,21 @@ TEST_F(LogonGroups, ListsNameAllServersAndGroups) {
             "localhost           3211       ");
 }
 
+TEST_F(LogonGroups, ListsPassOverOtherTextsAndGiveUpAnUnknownProbe) {
+  serve({{{"TEXT"}, kBest}, {{"a"}, {.name = "b", .has_j2ee = true}}});
+  server->steer([](Reaction& next) {
+    if (next.step == 3) next.answers[0][kBody + 1] = MSOP_UNKNOWN_OPCODE;
+    if (next.step == 4) next.answers[0][kBody + 36 + 28] = 'x';  // no longer a group's value
+  });
+  LgServerRec* rows;
+  LgClassRec* groups;
+  i32 count, group_count;
+  LgGetJ2eeInfo(true);
+  ASSERT_EQ(LgApplSrvInfo(host, service.c_str(), &rows, &count, &groups, &group_count), 0);
+  ASSERT_EQ(std::pair(count, group_count), std::pair(2, 1));
+  EXPECT_EQ(narrow(rows[1].service_types) + narrow(groups[0].name), "DIA PUBLIC");
+}
+
 TEST_F(LogonGroups, InsideAMessageServerItsOwnStoreAndFiltersDecide) {
   AdDefOpcode(AD_KWB_STRG, AdXStrg);
   static vem_msxxlist clients[2] = {{.name = u"a"}, {.name = u"b"}};
@@ -448,6 +463,20 @@ TEST_F(LogonGroups, AnswersToOtherQuestionsAndWakeUpsArePassedOver) {
     next.single_bytes = next.step == 2;
   });
   EXPECT_EQ(choices(5), "abaab");
+}
+
+TEST_F(LogonGroups, ASecureNameThatIsRefusedOrMissingSaysWhich) {
+  serve({{}, kTwo});
+  ASSERT_EQ(LgAttach(host, service.c_str()), 0);
+  server->steer([](Reaction& next) {
+    if (next.step == 1) next.answers[0][kBody + 1] = MSOP_ACCESS_DENIED;
+    if (next.step == 2) next.answers.clear();
+  });
+  const VEM_UC* name;
+  EXPECT_EQ(LgApplSrvQapname(nullptr, nullptr, nullptr, u"a", &name), LGEINTERN);
+  EXPECT_THAT(error_text(), HasSubstr("MSOP_ACCESS_DENIED"));
+  LgSetParam(LG_TIMEOUT, 20);
+  EXPECT_EQ(LgApplSrvQapname(nullptr, nullptr, nullptr, u"a", &name), LGETIMEOUT);
 }
 
 TEST_F(LogonGroups, AValueThatIsToGoOnEndsTheAttachment) {
