@@ -59,9 +59,8 @@ struct Outcome {
 Outcome start(const VEM_UC* program, const VEM_UC* command, const VEM_UC* system_id,
               i32 system_number, const VEM_UC* code_page) {
   Outcome outcome;
-  const auto service = zop_service_hooks.start_front_end;
-  if (service != nullptr && service(program, command, system_id, system_number, outcome.message,
-                                    outcome.connect_string, code_page) == 0) {
+  if (zop_service_hooks.start_front_end(program, command, system_id, system_number, outcome.message,
+                                        outcome.connect_string, code_page) == 0) {
     set_text(outcome.message, u"");
   } else if (outcome.message[0] == 0) {
     set_text(outcome.message, kCannotStart);

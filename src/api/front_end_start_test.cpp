@@ -54,7 +54,7 @@ TEST_F(FrontEndStartTest, StartsItWithoutTracingThePasswordOfARouter) {
   zop_setenv_cached(u"ZOP_GUI_ADD_OPTIONS", u"-o");
   zop_settings.trace_dump_level = 1;
   prepare_server = [](ZopCntl& server) { server.traced = true; };
-  zop_service_hooks.start_front_end = nullptr;
+  zop_service_hooks.start_front_end = [](auto...) { return 1; };
   connect();
   EXPECT_EQ(ask_for_front_end(client, std::u16string(600, u'/').substr(0, 512)),
             u"CANNOT START DIRODI|");

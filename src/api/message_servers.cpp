@@ -29,11 +29,8 @@ bool read_entry(const VEM_UC* path, TextView key, LogonIniValue& value) {
 }
 
 bool look_up(const VEM_UC* file_name, TextView key, LogonIniValue& value) {
-  TextView directory = text_or_empty(environment_text(u"ZOP_LOGON_INI_PATH"));
-  if (directory.empty()) directory = platform::kSettingsDirectory;
-  VEM_UC path[4096];
-  snprintfTruncU16(path, std::size(path), u"%s%s%s", directory.data(),
-                   directory.ends_with(u'/') ? u"" : u"/", file_name);
+  LogonIniPath path;
+  zop_logon_ini_path(file_name, path);
   return read_entry(path, key, value);
 }
 
@@ -67,6 +64,13 @@ bool resolve(VEM_UC* system_name, VEM_UC (&host)[2049]) {
 }
 
 }  // namespace
+
+void zop_logon_ini_path(const VEM_UC* file_name, LogonIniPath& path) {
+  TextView directory = text_or_empty(environment_text(u"ZOP_LOGON_INI_PATH"));
+  if (directory.empty()) directory = platform::kSettingsDirectory;
+  snprintfTruncU16(path, std::size(path), u"%s%s%s", directory.data(),
+                   directory.ends_with(u'/') ? u"" : u"/", file_name);
+}
 
 i32 zop_read_logon_ini_entry(const VEM_UC* file_name, const VEM_UC* key, LogonIniValue& value) {
   return read_entry(file_name, key, value) ? 0 : 1;

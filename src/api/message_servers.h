@@ -13,3 +13,7 @@ i32 zop_resolve_system_name(VEM_UC* system_name, VEM_UC (&host)[2049]);
 // The rest of the first line that begins with the key and a separator.
 using LogonIniValue = VEM_UC[IniLines::kLongestLine + 1];
 i32 zop_read_logon_ini_entry(const VEM_UC* file_name, const VEM_UC* key, LogonIniValue& value);
+
+// The place of a file that lies beside these two.
+using LogonIniPath = VEM_UC[4096];
+void zop_logon_ini_path(const VEM_UC* file_name, LogonIniPath& path);

@@ -24,7 +24,7 @@ struct ZopServiceHooks {
   void (*code_page_changed)(const VEM_UC* code_page);
   // Starts it: 0, or a failure with or without a message. A null program is the usual one. The code
   // page, unless null, becomes VEM_CODEPAGE for that process alone. Both texts come empty, with
-  // ZOP_GUI_MESSAGE_UNITS and ZOP_GUI_CONNECT_UNITS of room. Empty: it cannot be started.
+  // ZOP_GUI_MESSAGE_UNITS and ZOP_GUI_CONNECT_UNITS of room.
   i32 (*start_front_end)(const VEM_UC* program, const VEM_UC* command, const VEM_UC* system_id,
                          i32 system_number, VEM_UC* message, VEM_UC* connect_string,
                          const VEM_UC* code_page);

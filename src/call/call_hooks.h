@@ -1,6 +1,7 @@
 // call_hooks.h
 // Where the calls reach the rooms above them. Those fill these slots when the library starts,
-// before the first connection exists. Each slot says what holds while it is empty.
+// before the first connection exists. Only tests of this room alone leave any empty; a slot
+// that allows it says what holds then.
 #pragma once
 
 #include "core/control_block.h"
@@ -16,15 +17,15 @@ struct ZopCallHooks {
   // Asks the gateway for this program's name and writes its container. Empty: it is left out.
   IoCode (*put_own_name)(ZOP_HANDLE handle);
 
-  // Sends a parameter of ZOPTYPE_XMLDATA; 0 when done. Empty: the type cannot be sent.
+  // Sends a parameter of ZOPTYPE_XMLDATA; 0 when done.
   u32 (*send_xml)(ZopCallCtx* context, const ZOP_PARAMETER* parameter);
 
   // Remote objects; each answers 0 when done.
-  // The id under which the partner may use a local object. Empty: it cannot be registered.
+  // The id under which the partner may use a local object.
   u32 (*register_object)(ZOP_HANDLE handle, void* object, u32 type, u32 flags, Uuid* id);
-  // The local object or a new proxy behind an id, and its type. Empty: the id names nothing.
+  // The local object or a new proxy behind an id, and its type.
   u32 (*find_object)(ZOP_HANDLE handle, const Uuid& id, u32 type, void** object, u32* object_type);
-  // Stores the reference in a parameter; fails when its size does not fit. Filled with find_object.
+  // Stores the reference in a parameter; fails when its size does not fit.
   u32 (*store_object)(u32 type, void* target, u32 size, void* object);
 };
 

@@ -99,8 +99,7 @@ IoCode put_uuid(const ZopCntl& connection, const VEM_UC* function) {
 
 IoCode put_parameter(ZopCallCtx* context, const ZOP_PARAMETER& parameter) {
   if (parameter.type == ZOPTYPE_XMLDATA) {
-    const auto send = zop_call_hooks.send_xml;
-    return send ? static_cast<IoCode>(send(context, &parameter)) : ZOPIO_ERROR_INTERNAL;
+    return static_cast<IoCode>(zop_call_hooks.send_xml(context, &parameter));
   }
   const auto put = [&](u32 type, const ZopTypeDescription* description) {
     return ZopExportScalarField(context, nullptr, kNoParameterIndex, kNoParameterIndex,

@@ -220,7 +220,6 @@ TEST_F(CallMessageWriter, AValueThatCannotBeSentIsNamed) {
   const ZOP_BLOB odd_blob = {3, ZOPTYPE_BYTE, 0, nullptr};
   EXPECT_EQ(put(ZOPTYPE_BLOB, &odd_blob, 24), ZOPIO_ERROR_INTERNAL);
   EXPECT_EQ(put(ZOPTYPE_WIDE_4, "abc", 4), ZOPIO_ERROR_INTERNAL);
-  EXPECT_EQ(put(ZOPTYPE_XMLDATA, &odd_blob, 8), ZOPIO_ERROR_INTERNAL);
 
   zop_set_field_name(u"", 0);
   use_narrow_partner();
@@ -231,6 +230,7 @@ TEST_F(CallMessageWriter, AValueThatCannotBeSentIsNamed) {
 
 TEST_F(CallMessageWriter, ObjectsTravelByTheirIds) {
   void* object = this;
+  zop_call_hooks.register_object = [](auto...) { return 1u; };
   EXPECT_EQ(error_of([&] { put(ZOPTYPE_IUNKNOWN, &object, 4); }).id, u"CALL_FUNCTION_OBJECT_SIZE");
   EXPECT_EQ(error_of([&] { put(ZOPTYPE_IUNKNOWN, &object, 8); }).id, u"CALL_FUNCTION_ROT_REGISTER");
   EXPECT_EQ(error_of([&] { put_object(handle, kIdObject, ZOPTYPE_INT, &object, 8, u"P"); }).id,

@@ -396,7 +396,7 @@ GetCode RotGetObjectFromId(ZOP_HANDLE handle, ZopValueInfo* value, u32 length) {
   Uuid id;
   if (const GetCode failure = read_bytes(handle, length, id)) return failure;
   const ZopCallHooks& hooks = zop_call_hooks;
-  if (!value->address || !hooks.find_object) return ZOPGET_OK;
+  if (!value->address) return ZOPGET_OK;
   void* object;
   u32 type;
   if (hooks.find_object(handle, id, value->type, &object, &type) != 0) return ZOPGET_OK;

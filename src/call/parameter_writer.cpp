@@ -169,8 +169,8 @@ Uuid register_object(ZOP_HANDLE handle, u32 type, const void* object, u32 size,
   if (size != sizeof pointer) OX_RAISE_AS(u"put_object", u"CALL_FUNCTION_OBJECT_SIZE", size, name);
   std::memcpy(&pointer, object, sizeof pointer);
   Uuid id = {};
-  const auto enter = zop_call_hooks.register_object;
-  if (const u32 failure = enter ? enter(handle, pointer, type, kConnectToHandle, &id) : 1) {
+  if (const u32 failure =
+          zop_call_hooks.register_object(handle, pointer, type, kConnectToHandle, &id)) {
     OX_RAISE_AS(u"put_object", u"CALL_FUNCTION_ROT_REGISTER", name, failure);
   }
   return id;

@@ -4,6 +4,7 @@
 // second the size of the pieces, and the rest the partner's messages.
 #pragma once
 
+#include "call/call_hooks.h"
 #include "call/call_start.h"
 #include "call/front_end_fields.h"
 #include "call/served_tables.h"
@@ -212,6 +213,7 @@ class FuzzedPartner {
     zop_settings.trace_dump_level = 1;
     ox_cnvrscp_init();
     zop_install_calls();
+    zop_call_hooks.find_object = [](ZOP_HANDLE, const Uuid&, u32, void**, u32*) { return 1u; };
     ox_zenukSetHandler(
         [](const VEM_UC*, const VEM_UC* id, u32, const VEM_UC*, const VEM_UC* const*, u32) {
           for (; *id != 0; ++id) std::fputc(*id, stderr);

@@ -199,7 +199,7 @@ void release_resources(ZopCntl& connection) {
   zop_release_io_buffer(connection);
   zop_drop_output_queue(&connection);
   zop_resize(std::exchange(connection.object_call, nullptr), 0);
-  if (connection.object_table && zop_hooks.release_objects) zop_hooks.release_objects(&connection);
+  if (connection.object_table) zop_hooks.release_objects(&connection);
   connection.object_table = nullptr;
   zop_release(connection.scratch);
   zop_release_credentials(connection.logon);
@@ -438,7 +438,6 @@ ZOP_RC ox_zopreset_send(ZOP_HANDLE handle, ZopCntl* connection, ZopDriverBlock* 
   if (zop_reset_output(handle) != ZOPIO_OK) {
     return close_instead_of_reset(handle, u"ox_zopreset_send failed. Close connection now,\n");
   }
-  if (!zop_hooks.call_and_receive) return ZOP_CALL_NOT_SUPPORTED;
   if (const ZOP_RC rc = zop_hooks.call_and_receive(handle, u"SYSTEM_RESET_ZOP_SERVER")) return rc;
   detach_deltas(handle);
   ox_drvstate(block, kEventMessageEnded);

@@ -1,6 +1,7 @@
 // hooks.h
 // Where the core reaches the rooms above it. They fill these slots when the library starts, before
-// the first connection exists. An empty slot has nothing to add, unless it says otherwise.
+// the first connection exists. Only tests of the lower rooms leave any empty; such a slot has
+// nothing to add, unless it says otherwise.
 #pragma once
 
 #include "core/control_block.h"
@@ -12,10 +13,10 @@ struct ZopCoreHooks {
 
   // The partner's copies of tables are forgotten.
   void (*detach_deltas)(ZOP_HANDLE handle);
-  // The connection is closed, or its caller has gone: its object_table is deleted.
+  // The connection is closed, or its caller has gone: its object_table is deleted. Never empty.
   void (*release_objects)(ZopCntl* connection);
 
-  // Whole calls, for recording, replaying and resetting a server. Empty: ZOP_CALL_NOT_SUPPORTED.
+  // Whole calls, for recording, replaying and resetting a server. Never empty.
   ZOP_RC(*call)
   (ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* importing, ZOP_TABLE* tables);
   ZOP_RC (*call_and_receive)(ZOP_HANDLE handle, const VEM_UC* function);

@@ -190,7 +190,6 @@ bool is_nested_too_deeply(const ZopCntl* outer) {
 ZOP_RC serve_calls(ZopCntl& connection) {
   const ZOP_HANDLE handle = connection.handle;
   const Playback playback(connection);
-  if (!zop_hooks.dispatch) return ZOP_CALL_NOT_SUPPORTED;
   const ZopPlayBlock& play = connection.driver.play;
   for (;; ++connection.unit.call_number) {
     // A function may answer ZOP_CLOSED too, of a connection of its own, and has then failed.
@@ -254,7 +253,6 @@ ZOP_RC ox_ZopPlaybackCall(const VEM_UC* function, const ZOP_PARAMETER* parameter
   std::copy_n(static_cast<const u8*>(prefix), std::min(prefix_length, kPlaybackMaxPrefix),
               play.play_prefix);
   if (ZopCntl* outer = zop_get_cntl(outer_handle)) prepare_recording(*connection, *outer);
-  if (!zop_hooks.call) return ZOP_CALL_NOT_SUPPORTED;
   return zop_hooks.call(connection->handle, function, parameters, tables);
 }
 

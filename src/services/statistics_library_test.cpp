@@ -108,6 +108,7 @@ TEST_F(StatisticsLibrary, FormattedLinesFollowItsTraceLevel) {
   offered["staWriteTrace"] = reinterpret_cast<void*>(
       +[](i32 level, Word, Word, Word, Word, Word, Word, Word, Word eighth, const VEM_UC* text,
           Word, Word last) { return told = text, static_cast<i32>(level + eighth + last); });
+  EXPECT_EQ(staWriteTraceF({}, u"error"), 1);
   EXPECT_EQ(staWriteTraceF2({0, 0, 0, 0, 0, 0, 0, 100, 0, 1000}, u"%d lines", 3), 1115);
   EXPECT_EQ(staWriteTraceF3({}, u"detail"), 0);
   EXPECT_EQ(told, u"3 lines");

@@ -214,7 +214,7 @@ void ox_zopcom_check_gui() {
   zopio_register_driver(kTypeChannel, zop_com_ops);
   store_text(ox_GetSysFormat() + kInfoProgramKind.offset, kInfoProgramKind.length, u"DIRODI", u' ');
   ox_cnvchr_file_hook = ox_cnvstr_cdp;
-  ox_zenukSetHandler(zop_front_end_error_handler);
+  ox_zenukSetHandler(zop_com_error_box);
   zop_set_ioctl_hook(control);
 }
 

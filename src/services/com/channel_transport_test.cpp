@@ -161,6 +161,17 @@ TEST_F(ChannelTest, ForwardsEachOperationToItsOwn) {
             "FlushWrite FlushRead Wait AsyncWaitTest ErrorInfo DriverInfo Handshake Abort Close ");
 }
 
+TEST_F(ChannelTest, ItsCallbackPutsDataIntoTheBuffer) {
+  const ZOP_HANDLE server = ZopAcceptWithChannelU(&channel);
+  Reference<IVEMzopChannelCallback> callback;
+  EXPECT_EQ(query(*channel.callback, IID_IVEMzopChannel, &callback), E_NOINTERFACE);
+  ASSERT_EQ(query(*channel.callback, IID_IVEMzopChannelCallback, &callback), S_OK);
+  EXPECT_EQ(callback->PutData("abc", 3), 0);
+  EXPECT_EQ(callback->PutData(Bytes(98).data(), 98), 1);  // the channel has asked for 100 bytes
+  const u8* const end = block_of(server).io.cursor;
+  EXPECT_EQ(Bytes(end - 3, end), (Bytes{'a', 'b', 'c'}));
+}
+
 TEST_F(ChannelTest, RefusesWhatIsNoChannel) {
   EXPECT_EQ(ZopAcceptWithChannelU(nullptr), 0u);
   EXPECT_EQ(ZopAcceptWithChannelU(&channel.failure), 0u);

@@ -57,9 +57,9 @@ void zop_throw_text(const VEM_UC* text) {
   throw static_cast<VEM_UC*>(thrown_text);
 }
 
-void zop_front_end_error_handler(const VEM_UC* function, const VEM_UC* error_id, u32 line,
-                                 const VEM_UC* source_id, const VEM_UC* const* parameters,
-                                 u32 parameter_count) {
+void zop_com_error_box(const VEM_UC* function, const VEM_UC* error_id, u32 line,
+                       const VEM_UC* source_id, const VEM_UC* const* parameters,
+                       u32 parameter_count) {
   RuntimeError error = {function, error_id, line, {}, {parameters, parameter_count}};
   set_text(error.module, zop_module_of(text_or_empty(source_id)));
   zop_trace_puts(kFrame);

@@ -10,6 +10,6 @@
 // The handler of runtime errors (tables/runtime_error.h) from then on. It writes into the thread's
 // trace and calls the program's error hook, which usually is the function above. The process ends
 // when that returns, and when $virtualgly is set without $GLY_ALLOW_THROW2GUIZOP.
-[[noreturn]] void zop_front_end_error_handler(const VEM_UC* function, const VEM_UC* error_id,
-                                              u32 line, const VEM_UC* source_id,
-                                              const VEM_UC* const* parameters, u32 parameter_count);
+[[noreturn]] void zop_com_error_box(const VEM_UC* function, const VEM_UC* error_id, u32 line,
+                                    const VEM_UC* source_id, const VEM_UC* const* parameters,
+                                    u32 parameter_count);

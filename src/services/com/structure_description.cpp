@@ -10,6 +10,7 @@
 #include "platform/lock.h"
 #include "services/com/com_objects.h"
 #include "services/com/com_trace.h"
+#include "services/handed_texts.h"
 #include "tables/attempt.h"
 #include "zop/structures.h"
 
@@ -175,7 +176,7 @@ class CVEMzopStructDescImpl final : public Counted<IVEMzopStructDesc, IVEMzopStr
     if (index >= fields_.size()) return E_VEMZOP_NO_SUCH_FIELD;
     if (!name || !type || !length || !decimals) return E_POINTER;
     const FieldRecord& field = fields_[index];
-    if (name_units != 0) name[TextView(name_of(field)).copy(name, name_units - 1)] = 0;
+    if (name_units != 0) copy_cut(name_of(field), name, name_units);
     *type = field.type;
     *length = field.length;
     *decimals = field.decimals;

@@ -103,7 +103,8 @@ TEST_F(ComObjectTest, ARefusedFieldChangesNothing) {
   const auto number = describe({{u"F", ZOPTYPE_FLOAT, 8}});
   const struct {
     FieldDescription field;
-    const char* reason;
+    const char* reason;  // null: none is written
+    HRESULT result = E_VEMZOP_INVALID_TYPE;
   } cases[] = {
       {{u"X", 5, 4}, "Type 5 [E_VEMZOP_INVALID_TYPE]"},
       {{u"X", kNestedStructure, 4}, "undefined structure"},
@@ -111,18 +112,63 @@ TEST_F(ComObjectTest, ARefusedFieldChangesNothing) {
       {{u"X", ZOPTYPE_INT, 0}, "length == 0"},
       {{u"X", kNestedStructure, 4, 0, empty.get()}, "cannot lock structure"},
       {{u"X", kNestedStructure, 4, 0, line.get()}, "**** structur:"},
-      {{u"X", kNestedStructure, UINT32_MAX, 0, number.get()}, ""},
-      {{nullptr, ZOPTYPE_INT, 4}, ""},
+      {{u"X", kNestedStructure, UINT32_MAX, 0, number.get()}, nullptr, E_INVALIDARG},
+      {{nullptr, ZOPTYPE_INT, 4}, nullptr, E_POINTER},
   };
-  for (const auto& [field, reason] : cases) {
-    EXPECT_TRUE(failed(line->AddField(field.name, field.type, field.length, 0, field.nested)));
-    EXPECT_TRUE(contains(error_file(), reason)) << reason;
+  for (const auto& [field, reason, result] : cases) {
+    const std::size_t before = error_file().size();
+    EXPECT_EQ(line->AddField(field.name, field.type, field.length, 0, field.nested), result);
+    const std::string written = error_file().substr(before);
+    EXPECT_TRUE(reason ? contains(written, reason) : written.empty()) << written;
     EXPECT_EQ(ask(line, &IVEMzopStructDesc::GetFieldCount), 1u);
     EXPECT_EQ(ask(line, &IVEMzopStructDesc::GetAlignment), 2u);
     EXPECT_EQ(ask(line, &IVEMzopStructDesc::IsFlat), 1u);
     EXPECT_EQ(ask(line, &IVEMzopStructDesc::HasStructures), 0u);
     EXPECT_EQ(ask(line, &IVEMzopStructDesc::IsLocked), 0u);
   }
+}
+
+TEST_F(ComObjectTest, KeepsTheFieldsBeforeARefusedOneAndHandsNestedOnesOut) {
+  const auto inner = describe({{u"I", ZOPTYPE_INT, 4}});
+  const auto line = describe({});
+  const FieldDescription fields[] = {
+      {u"N", kNestedStructure, 4, 0, inner.get()}, {u"X", 5, 4}, {u"C", ZOPTYPE_CHAR, 2}};
+  EXPECT_EQ(line->AddFields(1, nullptr), E_POINTER);
+  EXPECT_EQ(line->AddFields(3, fields), E_VEMZOP_INVALID_TYPE);
+  EXPECT_TRUE(contains(error_file(), "unsupported type [E_VEMZOP_INVALID_TYPE]"));
+  EXPECT_EQ(ask(line, &IVEMzopStructDesc::GetFieldCount), 1u);
+  EXPECT_EQ(ask(line, &IVEMzopStructDesc::HasStructures), 1u);
+  EXPECT_EQ(ask(line, &IVEMzopStructDesc::IsFlat), 0u);
+  EXPECT_EQ(ask(inner, &IVEMzopStructDesc::IsLocked), 1u);
+
+  VEM_UC name[2];
+  u32 type, unused;
+  IVEMzopStructDesc* nested;
+  ASSERT_EQ(line->GetField(0, name, 2, &type, &unused, &unused, nullptr, &nested), S_OK);
+  EXPECT_EQ(std::pair(type, nested), std::pair(u32{kNestedStructure}, inner.get()));
+  EXPECT_EQ(nested->Release(), 2u);  // the test's and the line's
+
+  FieldRecord* records;
+  VEM_UC* names;
+  ASSERT_EQ(line->GetFields(&unused, &records, &names, &unused), S_OK);
+  EXPECT_EQ(records[0].nested->Release(), 2u);
+  std::free(records);
+  std::free(names);
+}
+
+TEST_F(ComObjectTest, ADescriptionCanBeNamedEvenWhenLocked) {
+  ZopSetTraceU(0, 1);
+  auto line = describe({{u"I", ZOPTYPE_INT, 4}});
+  line->Lock();
+  EXPECT_EQ(line->SetName(nullptr), E_POINTER);
+  EXPECT_EQ(line->SetName(u"LINE"), S_OK);
+  VEM_UC* name;
+  ASSERT_EQ(line->GetName(&name), S_OK);
+  EXPECT_EQ(TextView(name), u"LINE");
+  std::free(name);
+  line.reset();
+  EXPECT_TRUE(contains(trace_file(), " CVEMzopStructDescImpl(#1, unnamed) Locked\n"));
+  EXPECT_TRUE(contains(trace_file(), " ~CVEMzopStructDescImpl(#1) LINE\n"));
 }
 
 TEST_F(ComObjectTest, InitializesALineAndNothingBeyond) {
@@ -185,6 +231,11 @@ TEST_F(ComObjectTest, HasOneTypeId) {
   EXPECT_EQ(line->SetTypeId(&IID_IVEMzop), E_VEMZOP_LOCKED);
   EXPECT_EQ(line->GetTypeId(&second), S_OK);
   EXPECT_TRUE(first == second && first != GUID{});
+
+  const auto given = describe({});
+  EXPECT_EQ(given->SetTypeId(&first), S_OK);
+  EXPECT_EQ(given->GetTypeId(&second), S_OK);
+  EXPECT_TRUE(first == second);
 }
 
 // ---- Tables -------------------------------------------------------------------------------------
@@ -252,6 +303,49 @@ TEST_F(ComObjectTest, CopiesLinesInAndOut) {
     const std::jthread one(append), other(append);
   }
   EXPECT_EQ(ask(table, &IVEMzop::Fill), 1000u);
+}
+
+TEST_F(ComObjectTest, ReachesLinesByAddress) {
+  const auto table = new_table();
+  const auto raw = as<IVEMzopITabRaw>(*table, IID_IVEMzopITabRaw);
+  void* address = this;
+  VEM_UC text[3] = {};
+  EXPECT_EQ(raw->AppLine(&address), OLE_E_NOTRUNNING);
+  EXPECT_EQ(address, nullptr);
+  EXPECT_EQ(raw->AppLine(nullptr), E_POINTER);
+  EXPECT_EQ(raw->CpyLine(1, nullptr), OLE_E_NOTRUNNING);
+  EXPECT_EQ(raw->Free(), OLE_E_NOTRUNNING);
+
+  ASSERT_EQ(table->Create(u"T", ZOPTYPE_NUM, 2), S_OK);
+  EXPECT_EQ(raw->CpyLine(1, nullptr), E_POINTER);
+  EXPECT_EQ(raw->CpyLine(1, text), E_FAIL);
+  ASSERT_EQ(raw->AppLine(&address), S_OK);
+  EXPECT_EQ(raw->PutLine(1, u"12"), S_OK);
+  ASSERT_EQ(raw->InsLine(1, &address), S_OK);
+  EXPECT_EQ(TextView(static_cast<VEM_UC*>(address), 2), u"00");
+  ASSERT_EQ(raw->GupLine(2, &address), S_OK);
+  static_cast<VEM_UC*>(address)[0] = u'9';
+  EXPECT_EQ(raw->CpyLine(2, text), S_OK);
+  EXPECT_EQ(TextView(text), u"92");
+
+  ITAB_H behind;
+  ASSERT_EQ(as<IVEMzopITabInternal>(*raw, IID_IVEMzopITabInternal)->GetTable(&behind), S_OK);
+  ASSERT_EQ(raw->GetLine(2, &address), S_OK);
+  EXPECT_EQ(address, ItGetLineU(behind, 2));
+}
+
+TEST_F(ComObjectTest, ATableOfOneTypeDescribesItsWholeLine) {
+  const auto table = new_table();
+  ASSERT_EQ(table->Create(u"T", ZOPTYPE_TIME, 2), S_OK);
+  IVEMzopStructDesc* given;
+  ASSERT_EQ(table->GetStructDesc(&given), S_OK);
+  const Reference<IVEMzopStructDesc> line(given);
+  EXPECT_EQ(ask(line, &IVEMzopStructDesc::GetLength), 24u);
+  EXPECT_EQ(ask(line, &IVEMzopStructDesc::IsLocked), 1u);
+  u32 first = 1, third = 1;
+  uint64_t fourth = 1;
+  EXPECT_EQ(table->GetTableInfo(&first, nullptr, &third, &fourth), S_OK);
+  EXPECT_EQ(first + third + fourth, 0u);
 }
 
 TEST_F(ComObjectTest, TakesTablesOverAndGivesThemBack) {

@@ -9,6 +9,7 @@
 #include "platform/errors.h"
 #include "platform/memory.h"
 #include "platform/process.h"
+#include "services/handed_texts.h"
 #include "text/system_names.h"
 
 namespace {
@@ -16,8 +17,6 @@ namespace {
 constexpr TextView kStarted = u"ZOP_OK";
 constexpr TextView kStartedWithText = u"ZOP_OK.";
 constexpr TextView kRefused = u"ZOP_ERROR=";
-
-void store(VEM_UC* place, u32 units, TextView text) { place[text.copy(place, units - 1)] = 0; }
 
 // Nobody sleeps on the semaphore, so its count is all there is to it.
 std::atomic_ref<u32> count_in(std::span<u8> semaphore) {
@@ -40,11 +39,11 @@ FrontEndResult zop_gui_read_result(VEM_UC* message, VEM_UC* connect_string,
   const std::u16string lines = zop_gui_answer_text(answer);
   const TextView text = TextView(lines).substr(0, lines.find_last_not_of(u'\n') + 1);
   if (text.starts_with(kRefused)) {
-    store(message, ZOP_GUI_MESSAGE_UNITS, text.substr(kRefused.size()));
+    copy_cut(text.substr(kRefused.size()), message, ZOP_GUI_MESSAGE_UNITS);
     return kFrontEndRefused;
   }
   if (text.starts_with(kStartedWithText)) {
-    store(connect_string, ZOP_GUI_CONNECT_UNITS, text.substr(kStartedWithText.size()));
+    copy_cut(text.substr(kStartedWithText.size()), connect_string, ZOP_GUI_CONNECT_UNITS);
   } else if (text != kStarted) {
     return kFrontEndFailed;
   }
@@ -79,8 +78,8 @@ AnswerPlace::AnswerPlace(TextView owner)
 
 bool AnswerPlace::give(TextView answer) {
   if (mapping.bytes().empty() || semaphore.bytes().empty()) return false;
-  store(reinterpret_cast<VEM_UC*>(mapping.bytes().data()), kSharedAnswerBytes / sizeof(VEM_UC),
-        answer);
+  copy_cut(answer, reinterpret_cast<VEM_UC*>(mapping.bytes().data()),
+           kSharedAnswerBytes / sizeof(VEM_UC));
   count_in(semaphore.bytes()) = 1;
   return true;
 }
@@ -116,9 +115,4 @@ i32 zop_gui_answer_stdout(VEM_UC* message, const VEM_UC* answer) {
   return 1;
 }
 
-std::u16string zop_gui_hex(const u8* bytes, u32 count) {
-  constexpr TextView kDigits = u"0123456789ABCDEF";
-  std::u16string text;
-  for (const u8 byte : std::span(bytes, count)) text += {kDigits[byte >> 4], kDigits[byte & 0xF]};
-  return text;
-}
+std::u16string zop_gui_hex(const u8* bytes, u32 count) { return hex_text({bytes, count}); }

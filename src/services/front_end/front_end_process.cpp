@@ -120,8 +120,11 @@ i32 zop_gui_start_process(const VEM_UC* program, const VEM_UC* arguments,
                           VEM_UC* connect_string, const VEM_UC* code_page) try {
   message[0] = connect_string[0] = 0;
   std::u16string path(text_or_empty(program));
-  const bool is_newest = path.empty() && zop_gui_path_from_key(kNewestFrontEndKey, &path) == 0;
-  if (text_or_empty(program).empty() && !is_newest) zop_gui_find_path(&path);
+  bool is_newest = false;
+  if (path.empty()) {
+    is_newest = zop_gui_path_from_key(kNewestFrontEndKey, &path) == 0;
+    if (!is_newest) zop_gui_find_path(&path);
+  }
   Start start(path, text_or_empty(arguments), code_page, message, connect_string);
   return is_newest ? start.with_shared_memory() : start.with_pipe();
 } catch (const std::bad_alloc&) {

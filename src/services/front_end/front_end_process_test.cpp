@@ -127,6 +127,28 @@ TEST_F(FrontEndProcessTest, AsksTheRegistryAboutTheLogonProgram) {
   EXPECT_EQ(choices(), "01011");
 }
 
+TEST_F(FrontEndProcessTest, FindsThePathOfTheNewestRelease) {
+  std::u16string path;
+  EXPECT_EQ(zop_gui_find_path(&path), 1);
+  EXPECT_EQ(path, u"dirodi");
+  for (const std::u16string release : {u"8.4N", u"8.4R", u"9.1K"}) {
+    set_value(u"HKEY_LOCAL_MACHINE\\Software\\VEM\\ZOP\\Dirodi\\" + release, u"Path",
+              platform::registry_text(release));
+    EXPECT_EQ(zop_gui_find_path(&path), 0);
+    EXPECT_EQ(path, release);
+  }
+}
+
+TEST(FrontEndAnswer, ThatCannotBeWrittenBecomesAnError) {
+  const auto answer_in_vain = [] {
+    VEM_UC message[ZOP_GUI_MESSAGE_UNITS] = {};
+    return std::freopen("/dev/full", "w", stdout) &&
+           zop_gui_answer_stdout(message, u"ZOP_OK") == 1 &&
+           TextView(message).starts_with(u"ZOP_ERROR=write error / WIN32 error code ");
+  };
+  EXPECT_EXIT(std::_Exit(answer_in_vain()), testing::ExitedWithCode(true), "");
+}
+
 TEST(FrontEndAnswer, IsCutToItsPlaceAndNeedsNoTerminator) {
   const std::u16string answer = u"ZOP_OK." + std::u16string(1017, u'A');
   const auto* const first = reinterpret_cast<const u8*>(answer.data());

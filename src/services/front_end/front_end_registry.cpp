@@ -52,10 +52,6 @@ std::optional<u32> major_version_in(std::FILE* file) {
   return rest[6] | rest[7] << 8;
 }
 
-struct CloseFile {
-  void operator()(std::FILE* file) const { std::fclose(file); }
-};
-
 }  // namespace
 
 i32 zop_gui_path_from_key(const VEM_UC* key, std::u16string* path) {
@@ -78,7 +74,9 @@ void zop_gui_store_path(const VEM_UC* path) {
 
 i32 zop_gui_logon_version(u32* version) {
   const auto path = registered_path(kLogonProgramKey, u"");
-  const std::unique_ptr<std::FILE, CloseFile> file(path ? fopenU(path->c_str(), u"rb") : nullptr);
+  if (!path) return 1;
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(path->c_str(), u"rb"),
+                                                             std::fclose);
   const auto major = file ? major_version_in(file.get()) : std::nullopt;
   if (!major) return 1;
   *version = *major / 10;

@@ -6,6 +6,7 @@
 #include "core/trace_files.h"
 #include "platform/lock.h"
 #include "platform/services.h"
+#include "services/handed_texts.h"
 #include "services/remote_objects/driver_reports.h"
 #include "tables/checksums_and_digest.h"
 #include "text/system_names.h"
@@ -27,12 +28,8 @@ constexpr TextView kBehindSid = u"<TRUSTED>dom";
 
 constexpr VEM_UC kNoDomainSid[] = u"ZOP SignOn> cannot get the the domain SID";
 
-std::u16string hex_text(std::span<const u8> bytes) {
-  std::u16string text;
-  for (const u8 byte : bytes.first(std::min(bytes.size(), kSidBytes))) {
-    for (const int half : {byte >> 4, byte & 0xF}) text += u"0123456789ABCDEF"[half];
-  }
-  return text;
+std::u16string sid_text(const Account& account) {
+  return hex_text(std::span(account.sid).first(std::min(account.sid.size(), kSidBytes)));
 }
 
 std::u16string in_upper_case(const std::string& name) {
@@ -66,7 +63,7 @@ std::optional<std::u16string> sid_of_user(TextView user, TextView domain) {
   }
   const auto account = find_account(std::u16string(domain).append(u"\\").append(user));
   if (!account) return {};
-  if (account->kind == Account::kUser) return hex_text(account->sid);
+  if (account->kind == Account::kUser) return sid_text(*account);
   report_logon_error(u"NTSL_INVALID_DOMAIN", u"ZOP SignOn> cannot get the the user SID");
   return {};
 }
@@ -74,7 +71,7 @@ std::optional<std::u16string> sid_of_user(TextView user, TextView domain) {
 // With its terminator, or not at all.
 bool copy_whole(TextView text, VEM_UC* target, u32 units) {
   if (text.size() >= units) return false;
-  target[text.copy(target, text.size())] = 0;
+  copy_cut(text, target, units);
   return true;
 }
 
@@ -91,7 +88,7 @@ std::optional<ProcessUser> read_process_user() {
   switch (platform::services.process_user(&account)) {
     case UserLookup::kFound:
       return ProcessUser{in_upper_case(account.name), in_upper_case(account.domain),
-                         hex_text(account.sid)};
+                         sid_text(account)};
     case UserLookup::kNoToken:
       report_logon_error(u"ntsl_NO_PROCESS_TOKEN",
                          u"ZOP SignOn> the access token associated with the current process");
@@ -116,8 +113,7 @@ std::optional<DomainFingerprint> domain_fingerprint(std::u16string* domain) {
   // Callers rely on: any other account has a fingerprint too.
   if (account->kind != Account::kDomain) report_logon_error(u"NTSL_INVALID_DOMAIN", kNoDomainSid);
 
-  const auto identity =
-      std::u16string(kBeforeSid).append(hex_text(account->sid)).append(kBehindSid);
+  const auto identity = std::u16string(kBeforeSid).append(sid_text(*account)).append(kBehindSid);
   u32 digest[5];
   ox_Sha1(identity.data(), bytes_in(identity), digest, kTicketExtraRounds);
   DomainFingerprint fingerprint;

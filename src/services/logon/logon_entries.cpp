@@ -1,5 +1,6 @@
 #include "services/logon/logon_entries.h"
 
+#include "api/message_servers.h"
 #include "base/ini_files.h"
 #include "platform/files.h"
 #include "text/formatted_text.h"
@@ -19,9 +20,9 @@ std::u16string path_of_file() {
     std::fclose(here);
     return kFileName;
   }
-  std::u16string directory(text_or_empty(environment_text(u"ZOP_LOGON_INI_PATH")));
-  if (directory.empty()) directory = platform::kSettingsDirectory;
-  return directory.append(u"/").append(kFileName);
+  LogonIniPath path;
+  zop_logon_ini_path(kFileName, path);
+  return path;
 }
 
 // The fields of the entry with one number. One that is missing is empty, or 0.

@@ -77,6 +77,20 @@ TEST_F(SingleLogon, InventsNothingWithoutADomain) {
   EXPECT_FALSE(sent(kIdTrustedKind));
 }
 
+TEST_F(SingleLogon, SaysWhichStepToTheUserHasFailed) {
+  static UserLookup failure;
+  platform::services.process_user = [](Account*) { return failure; };
+  for (const auto& [step, report] :
+       {std::pair{UserLookup::kNoTokenUser,
+                  "cannot get the token information [ntsl_NO_TOKEN_INFO]"},
+        {UserLookup::kNoName, "insufficient buffer [ntsl_NO_TOKEN_INFO]"}}) {
+    failure = step;
+    VEM_UC text[100];
+    EXPECT_EQ(ZopGetUserSidHexU(nullptr, nullptr, text, 100), 1);
+    EXPECT_THAT(error_file(), HasSubstr(report));
+  }
+}
+
 TEST_F(SingleLogon, FindsTheSidOfAUser) {
   join_domain();
   const struct {
@@ -107,6 +121,8 @@ TEST_F(SingleLogon, AFingerprintRestsOnTheWholeSidOfADomain) {
   EXPECT_EQ(fingerprint(u"plant.example"), own);
   EXPECT_NE(fingerprint(u"LAB").substr(4), own.substr(6));
   EXPECT_EQ(fingerprint(u"NONE"), "");
+  EXPECT_NE(fingerprint(u"PLANT\\staff"), "");
+  EXPECT_THAT(error_file(), HasSubstr("the domain SID [NTSL_INVALID_DOMAIN]"));
 
   VEM_UC small[5] = {}, text[41];
   EXPECT_EQ(ZopGetDomainFingerprintHexU(small, 5, text, 41), 0);
@@ -124,7 +140,8 @@ TEST_F(SingleLogon, SendsATicketThatAHolderOfTheFingerprintCanCheck) {
 
   accounts.insert(std::move(domain));
   platform::services.wall_clock_ns = [] { return i64{1'710'504'000} * 1'000'000'000; };
-  ASSERT_NE(open(logon), 0u);
+  ASSERT_NE(open(logon + " TRACE=1"), 0u);
+  EXPECT_THAT(trace_file(), HasSubstr("ZOP SignOn> ZOPID_WhoAmI = ANN\n"));
   for (const auto& [id, text] : std::map<u16, std::string>{{kIdTrustedKind, "E"},
                                                            {kIdCallerUser, "ANN"},
                                                            {kIdCallerProgram, kAnnSid},

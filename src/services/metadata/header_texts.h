@@ -64,6 +64,11 @@ constexpr VEM_UC kOlderPartnerBanner[] =
     u"  !!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!!\n"
     u"*/\n\n";
 
+constexpr VEM_UC kSubstructureFillers[] =
+    u"/* Filler[s] on substructure boundaries\n"
+    u" * for correct substructure alignment:\n"
+    u" */\n";
+
 constexpr VEM_UC kTypeTemplates[] =
     u"\n#ifdef ZOP_DEFINE_TYPE\n"
     u"#ifdef __cplusplus\n"

@@ -61,6 +61,33 @@ TEST_F(FieldLayout, PlacesThatCannotBeAreRefused) {
       contains(error_file(), "genh:<>: \"c1 Alignment error at field F Offset 2, Align 4."));
 }
 
+TEST_F(FieldLayout, EachLetterHasItsAlignmentsAndLength) {
+  const struct {
+    TextView letters;
+    i32 placement, alignment, length;  // for four bytes a character; 0: any length
+  } cases[] = {{u"CN", 4, 4, 0},    {u"D", 4, 4, 32},  {u"T", 4, 4, 24}, {u"PXu", 1, 1, 0},
+               {u"hF", 8, 8, 8},    {u"I", 4, 4, 4},   {u"s", 2, 2, 2},  {u"b", 1, 1, 1},
+               {u"W", 2, 2, 0},     {u"12", 2, 2, 12}, {u"v", 8, 1, 0},  {u"q", 8, 4, 8},
+               {u"rogylm", 4, 4, 8}};
+  for (const auto& [letters, placement, alignment, length] : cases) {
+    for (const VEM_UC letter : letters) {
+      SCOPED_TRACE(static_cast<char>(letter));
+      ZOP_FLDS_U row = {};
+      LayoutState layout;
+      const auto place_behind_a_byte = [&](i32 bytes) {
+        row.length_b4 = bytes;
+        layout = {.end = 1};
+        Filler filler = {};
+        return Compute1Field(4, nullptr, false, {}, &filler, &layout, &row,
+                             {.type = zop_meta_type_index(letter)});
+      };
+      EXPECT_EQ(place_behind_a_byte(length + 4), length == 0 ? kPlaced : kBadPlace);
+      ASSERT_EQ(place_behind_a_byte(length), kPlaced);
+      EXPECT_EQ(std::pair(row.offset_b4, layout.alignment), std::pair(placement, alignment));
+    }
+  }
+}
+
 // ---- Functions ----------------------------------------------------------------------------------
 
 class FunctionMetadata : public MetadataTest {
@@ -118,6 +145,18 @@ TEST_F(FunctionMetadata, OlderPartnersCountSingleBytesAndKnowNoOptionalParameter
     EXPECT_EQ(row(0).optional, c.optional);
     EXPECT_EQ(row(1).optional, u' ');
   }
+}
+
+TEST_F(FunctionMetadata, AnUnknownLetterIsReportedAndWidenedAsAStructure) {
+  interfaces[u"Z_BOOK"] = {{u'I', u"ODD", u'?', 3}, {u'I', u"AT", u'T', 6}, {u'I', u"N", u'N', 5}};
+  start_older_partner();
+  testing::internal::CaptureStdout();
+  ASSERT_EQ(ask(), ZOP_OK);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "\n#error  \"type ? unknown.\"\n");
+  EXPECT_EQ(places(),
+            (Numbers{{0, 3, 0, 6, 0, 12}, {8, 6, 8, 12, 16, 24}, {16, 5, 24, 10, 40, 20}}));
+  EXPECT_EQ(ZopAlignFunctionInterfaceU(client, u"z_book", table.get()), ZOP_INVALID_PARAMETER);
+  EXPECT_TRUE(contains(error_file(), " Unknown EXID ?\n"));
 }
 
 TEST_F(FunctionMetadata, MayBeTheFirstCallOfAConnection) {

@@ -149,9 +149,7 @@ class HeaderWriter {
 
   void write_fillers(const PerLayout<Filler>& fillers) {
     if (std::ranges::any_of(fillers, &Filler::is_padding)) {
-      print(
-          u"/* Filler[s] on substructure boundaries\n * for correct substructure alignment:\n "
-          u"*/\n");
+      print(kSubstructureFillers);
     } else if (std::ranges::any_of(fillers, &Filler::bytes)) {
       print(u"/* Filler[s] for compiler independent alignment of fields: */\n");
     }

@@ -88,6 +88,9 @@ TEST_F(StructureHeader, TheCompilerPutsMembersWhereThePartnerHasThem) {
   )";
   EXPECT_TRUE(compiles(u"/a/b", checks));
   const std::string header = header_of(u"/a/b");
+  EXPECT_TRUE(contains(header, "/* Filler[s] on substructure boundaries\n * for correct sub"));
+  EXPECT_TRUE(contains(header, "of arrays from this structure: */\n\tzop_padd_4_1bperCF(19,6)\t"));
+  EXPECT_TRUE(contains(header, "#define X_A_X_B_FLAT_TYP \tZOPTYPE_NULL\n"));
   EXPECT_TRUE(contains(header, "2 padding field[s] must be inserted"));
   EXPECT_TRUE(contains(header, "{ cU(\"%_PADDING_0_%\"),\t ZOPTYPE_PADDING, 7, 0 },"));
 }

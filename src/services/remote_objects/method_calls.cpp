@@ -68,8 +68,8 @@ ZOP_RC receive(ZopCallCtx call, RemObjRecvCtx context) {
 }  // namespace
 
 void ZopGetDriverCallBackU(uint32_t kind, uint32_t size, const RemObjCallbacks** callbacks) {
-  if (callbacks != nullptr)
-    *callbacks = kind == 1 && size <= sizeof kCallbacks ? &kCallbacks : nullptr;
+  if (callbacks == nullptr) return;
+  *callbacks = kind == 1 && size <= sizeof kCallbacks ? &kCallbacks : nullptr;
 }
 
 ZOP_RC remObjGetCallCtx(ZOP_HANDLE handle, RemObjCall** call) {
@@ -96,7 +96,7 @@ ZOP_RC remObjCallInit(ZOP_HANDLE handle, u32 self_type, const void* self, u32 se
   if (self == nullptr) return ZOP_INVALID_PARAMETER;
 
   const ConnectionRef connection = ConnectionRef::of(*zop_get_cntl(handle));
-  const CallKind call_kind = kind & kCallWithoutAnswer ? kCallQueued : kCallOrdinary;
+  const CallKind call_kind = call_kind_of(kind);
   zop_forget_name(handle);
   if (call_kind == kCallOrdinary) zop_count_calls(handle, kCallSent);
   ZopCallCtx context;

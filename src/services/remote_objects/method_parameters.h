@@ -10,6 +10,11 @@
 ZOP_RC export_method_parameter(ZopCallCtx context, u32 direction, const VEM_UC* name, i32 index,
                                const RemObjValue* value, const void* address);
 
+// Of a call and of its reply, by the CallFlags of its method.
+constexpr CallKind call_kind_of(u32 flags) {
+  return flags & kCallWithoutAnswer ? kCallQueued : kCallOrdinary;
+}
+
 // The context of a receive with the two callbacks below.
 struct RemObjRecvCtx {
   RemObjDescribe describe;  // null: nothing is wanted

@@ -48,6 +48,8 @@ class [[nodiscard]] ObjectTableHold {
 ZopRot* ox_zoprot(ZOP_HANDLE handle);
 // Deletes it, if there is one.
 void zop_release_objects(ZopCntl* connection);
+// For the data that a connection might keep beside its table. None does, so nothing is to be freed.
+inline void ox_zoprotex_free(ZopCntl*) {}
 
 RotCode zop_rot_create(bool with_names, ZopRot** table);
 void zop_rot_cleanup(ZopRot* table);  // releases every record

@@ -2,6 +2,7 @@
 
 #include "call/small_containers.h"
 #include "core/connection_table.h"
+#include "services/handed_texts.h"
 #include "services/remote_objects/object_drivers.h"
 #include "services/remote_objects/object_id_lists.h"
 #include "services/remote_objects/object_references.h"
@@ -30,7 +31,7 @@ class GivenParameters {
   u32 count_ = 0;
 };
 
-void tell(VEM_UC* message, TextView text) { message[text.copy(message, kAnsweredUnits)] = 0; }
+void tell(VEM_UC* message, TextView text) { copy_cut(text, message, kAnsweredUnits + 1); }
 
 bool create_by_url(const ObjectUrl& url, const VEM_UC* interface_id, VEM_UC* message,
                    RemObjRecord* record) {

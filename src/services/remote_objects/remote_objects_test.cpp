@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "api/test_serving.h"
+#include "call/call_hooks.h"
 #include "call/call_message_writer.h"
 #include "call/parameter_writer.h"
 #include "call/small_containers.h"
@@ -267,6 +268,21 @@ TEST_F(RemoteObjects, TheClassChoosesDriverHostAndPath) {
   }
 }
 
+TEST_F(RemoteObjects, APartnersExceptionBecomesTheMessage) {
+  hang_up();
+  zop_call_hooks.dispatch_internal = nullptr;  // or the library would serve the call itself
+  functions[u"SYSTEM_CREATE_INSTANCE"] = [](ZOP_HANDLE server) {
+    const ZOP_RC rc = ZopGetDataU(server, nullptr, nullptr);
+    return rc != ZOP_OK ? rc : ZopRaiseU(server, u"DENIED");
+  };
+  serve = [this](ZOP_HANDLE server) { return serve_by_name(server); };
+  connect();
+  VEM_UC message[REMOBJ_MESSAGE_UNITS];
+  EXPECT_EQ(library().create_instance(client, u"a", nullptr, nullptr, 0, kType, message, nullptr),
+            ZOP_EXCEPTION);
+  EXPECT_EQ(TextView(message), u"DENIED raised.");
+}
+
 TEST_F(RemoteObjects, AnIdIsGivenOnce) {
   EXPECT_NE(create(client, id(1).data()), nullptr);
   EXPECT_EQ(create(client, id(1).data()), nullptr);
@@ -327,6 +343,44 @@ TEST_F(RemoteObjects, MethodsTakeTablesRaiseAndCallBack) {
   const void* const mine = &own;
   EXPECT_EQ(invoke(client, counter, u"Ask", kObject, &mine).total, 42);
   EXPECT_EQ(add(client, counter, 1).total, 4);
+}
+
+TEST_F(RemoteObjects, TheDriverLearnsTheKindOfCallAndStoresObjectsItself) {
+  static std::vector<u32> kinds;
+  RemObjDriver driver = kDriver;
+  driver.method_init = [](ZOP_HANDLE connection, RemObjRecord* self, u32 kind, auto... rest) {
+    kinds.push_back(kind);
+    return kDriver.method_init(connection, self, kind, rest...);
+  };
+  driver.convert = [](void* target, u32 size, void* object) -> i32 {
+    static_cast<Counter*>(object)->total += 100;
+    return std::memcpy(target, &object, size), 0;
+  };
+  RemObjInstallDriverU(kType, &driver);
+  void* const counter = create(client);
+  EXPECT_EQ(static_cast<Counter*>(counter)->total, 100);
+  const std::vector<u32> sent = {REMOBJ_SET_PROPERTY | REMOBJ_NO_REPLY, REMOBJ_GET_PROPERTY,
+                                 REMOBJ_METHOD};
+  for (const u32 kind : sent) add(client, counter, 1, kind);
+  EXPECT_EQ(kinds, sent);
+}
+
+TEST_F(RemoteObjects, AReplyCanBeReceivedLater) {
+  void* const counter = create(client);
+  const i32 step = 4;
+  RemObjCall* call;
+  ASSERT_EQ(
+      library().call_init(client, kType, &counter, sizeof counter, REMOBJ_METHOD, u"Add", 0, &call),
+      ZOP_OK);
+  ASSERT_EQ(library().export_param(call, REMOBJ_IN, nullptr, 1, &kNumber, &step), ZOP_OK);
+  Answer answer;
+  ASSERT_EQ(library().call_send(call, &answer, describe_answer, nullptr, /*no_receive=*/1), ZOP_OK);
+  EXPECT_EQ(answer.total, 0);
+  const RemObjDone negate = [](void* data, const RemObjValue*) {
+    static_cast<Answer*>(data)->total *= -1;
+  };
+  EXPECT_EQ(library().receive(call, &answer, describe_answer, negate), ZOP_OK);
+  EXPECT_EQ(answer.total, -4);
 }
 
 TEST_F(RemoteObjects, CallsWithoutReplyLeaveWithTheNext) {

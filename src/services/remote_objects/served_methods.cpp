@@ -95,16 +95,16 @@ ZOP_RC remObjReceiveInvoke(ServedMethod* call) { return receive(*call, zop_osear
 
 ZOP_RC remObjInvokeWith(ServedMethod* call) {
   Reply reply = {.connection = call->connection};
-  const CallKind kind = call->kind & kCallWithoutAnswer ? kCallQueued : kCallOrdinary;
+  const CallKind kind = call_kind_of(call->kind);
   if (ZopBackNew(&reply.context, &kNoCallOps, call->connection.handle, kind, kDetailTyped)) {
     return abort_call(*call, u"'ZopBackNew()' Failed");
   }
   alignas(std::max_align_t) u8 work[REMOBJ_WORK_BYTES] = {};
   i32 result = 0;
+  const i32 failure =
+      call->driver->method_call(call->method_data, &reply, remObjInvokeReturn, work, &result);
   // A reply that lacks a result must not pass for a whole one, whatever the driver says.
-  if (call->driver->method_call(call->method_data, &reply, remObjInvokeReturn, work, &result) !=
-          0 ||
-      reply.first_failure != ZOP_OK || call->connection.get() == nullptr) {
+  if (failure != 0 || reply.first_failure != ZOP_OK || call->connection.get() == nullptr) {
     return abort_call(*call, u"'pDriver->MethodCall()' Failed");
   }
   const IoCode code = ZopBackEnd(&reply.context);
