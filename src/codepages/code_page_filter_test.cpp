@@ -128,6 +128,8 @@ TEST(CodePageFilter, PairsAndPagesCanBeTakenOut) {
 TEST(CodePageFilter, TheSwitchMakesModifiedPagesTheirOriginals) {
   in_own_process([] {
     platform::set_environment("NLS_F1_FILTER_OFF", "1");
+    rscpf1_init();
+    platform::set_environment("NLS_F1_FILTER_OFF", "0");  // too late
     EXPECT_EQ(verdict(u"1810", u"1800"), kFilterNoTranslation);
     EXPECT_EQ(verdict(u"1810", u"1824"), kFilterTable);
   });

@@ -345,6 +345,25 @@ TEST(Conversion, PairsOfTheMixedKindsAndTheirRemarks) {
   EXPECT_EQ(TestHost::last_error(), "from JIS to non SJIS (not impl)");
 }
 
+TEST(Conversion, APairMayStandForTheInternalCharacterOfItsNumber) {
+  const TestHost host;
+  for (const VEM_UC* from : {u"8000", u"6300", u"6230", u"8400"}) {
+    rscpCObj_t obj = active_converter(from, u"4102", {.method = VEMCCM_mbget_tab});
+    // The catalogue's own map ends below the pairs: a longer one in the free space.
+    CacheImage& image = host.image();
+    image.tcp01_mappings = 0xFFFF;
+    image.tcp01_offset = image.first_t2 - 3 * 0x10000;
+    std::copy_n("\x00\x30\x42", 3, image.at(image.tcp01_offset + 3 * 0x82A0));
+    EXPECT_EQ(converted(obj, "41 82 A0 82 A1"), "00 41 30 42 |2048 at 3");
+    host.reset_cache();
+  }
+
+  rscpCObj_t chinese = active_converter(u"8400", u"4102", {.method = VEMCCM_mbget_tab});
+  chinese.langu_dep_in_major = NLS_shiftJIS;  // where A4 leads no pair
+  EXPECT_EQ(converted(chinese, "A4 40"), "|2048 at 0");
+  EXPECT_EQ(host.last_error(), "character not convertable");
+}
+
 TEST(Conversion, CountsItsBytesButNotTheFill) {
   rscpCObj_t obj = active_converter(u"1100", u"4103", {.fill = FILL_ZEROS});
   const ConverterThreadRecord before = *rscptd_thread_data();

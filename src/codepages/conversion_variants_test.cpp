@@ -53,6 +53,7 @@ TEST(ConversionVariants, OddOutputAddressesAndLengths) {
   EXPECT_EQ(rscpCConvertLen(buffer, &produced, text, &consumed, &obj), 32u);
   EXPECT_EQ(produced, 2u);
   EXPECT_EQ(consumed, 1u);
+  EXPECT_EQ(rscpCDummy(), 0u);
 }
 
 }  // namespace conversion_variants_test

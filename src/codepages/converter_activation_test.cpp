@@ -2,8 +2,10 @@
 
 #include "codepages/character_output.h"
 #include "codepages/direct_tables.h"
+#include "codepages/method_choice.h"
 #include "codepages/test_converter.h"
 #include "codepages/test_host.h"
+#include "codepages/test_lines.h"
 #include "platform/failing_allocations.h"
 
 namespace converter_activation_test {
@@ -90,9 +92,12 @@ TEST(Activation, SaysWhyItRefuses) {
 TEST(Activation, AFinishedObjectIsRefusedUntilItIsActivatedAgain) {
   rscpCObj_t obj = new_converter(u"1100", u"4103");
   EXPECT_EQ(page(rscpCGetIncode(&obj)), u"0000");
+  EXPECT_EQ(page(rscpCGetIncodeRaw(&obj)) + page(rscpCGetOutcodeRaw(&obj)), u"11004103");
+  EXPECT_EQ(rscpCGetInSpace(&obj).bytes[0], 0xDE);
   EXPECT_EQ(converted(obj, "41"), "|2048 at 0");
   rscpCActivate(&obj);
   EXPECT_EQ(page(rscpCGetOutcode(&obj)), u"4103");
+  EXPECT_EQ(rscpCGetInSpace(&obj).length, 1u);
   EXPECT_EQ(rscpCGetOutSpace(&obj).length, 2u);
   rscpCFinish(&obj);
   EXPECT_EQ(converted(obj, "41"), "|2048 at 0");
@@ -126,6 +131,26 @@ TEST(Activation, TheLanguageChoosesAmongThePagesOfAnAmbiguousOne) {
   EXPECT_EQ(converted(greek, "E1"), "B1 03");
   rscpCSetLangu(&greek, u'C');
   EXPECT_EQ(converted(greek, "E8"), "0D 01");
+  rscpCUnsetLangu(&greek);
+  EXPECT_EQ(converted(greek, "E8"), "E8 00");  // the host's English
+}
+
+TEST(Activation, EachSideHasItsOwnAlternatives) {
+  const struct {
+    const VEM_UC* named;
+    VEM_UC language;
+    const VEM_UC *input, *output;
+  } cases[] = {
+      {u"6100", u'L', u"6120", u"6102"}, {u"6100", u'T', u"6190", u"6103"},
+      {u"6100", u'R', u"6100", u"6100"}, {u"6200", u'3', u"6250", u"6250"},
+      {u"6200", u'D', u"6200", u"6200"}, {u"6500", u'G', u"6570", u"6502"},
+      {u"6500", u'R', u"6500", u"6502"}, {u"6300", u'J', u"6300", u"6300"},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(&one - cases);
+    EXPECT_EQ(page(rscpaic__alt_in_codepage(one.named, one.language)), one.input);
+    EXPECT_EQ(page(rscpaoc__alt_out_codepage(one.named, one.language)), one.output);
+  }
 }
 
 TEST(Activation, ObjectsOutliveTheirImage) {
@@ -203,6 +228,9 @@ TEST(Activation, LooksUpTheSidesThatAreAskedFor) {
   ASSERT_EQ(rscpCLookup(&obj, 1, 1, 0, kTolerateAll), 0u);
   EXPECT_TRUE(obj.in_set && !obj.out_set);
   EXPECT_EQ(obj.method, VEMCCM_unknownMeth);
+  obj.method = VEMCCM_tab;
+  EXPECT_EQ(converted(obj, "41"), "|2048 at 0");
+  EXPECT_EQ(host.last_error(), "missing char code param");
 
   rscpCObj_t refused = new_converter(u"4110", u"8100");
   EXPECT_EQ(rscpCActivate(&refused), RSCPENOCONV);
@@ -235,6 +263,37 @@ TEST(ConverterObject, SettersKeepWhatTheyDoNotChange) {
   EXPECT_NE(obj.timestamp, 0u);
   rscpCSetLangu(&obj, u'D');
   EXPECT_EQ(obj.timestamp, 0u);
+}
+
+TEST(ConverterObject, PoliciesOfTheConversionChangeWithoutAnActivation) {
+  rscpCObj_t obj = active_converter(u"1100", u"1500");
+  rscpCSetSubstVEMchar(&obj, u'?');
+  rscpCSetFill(&obj, FILL_BLANKS);
+  EXPECT_EQ(converted(obj, "E4", 2), "3F 20");
+  EXPECT_EQ(rscpCGetFill(&obj), FILL_BLANKS);
+  EXPECT_EQ(rscpCGetNoofSubst(&obj), 1u);
+  rscpCResetNoofSubst(&obj);
+  EXPECT_EQ(rscpCGetNoofSubst(&obj), 0u);
+}
+
+TEST(Activation, TellsATracingHostItsPoliciesAndItsResult) {
+  rscpCObj_t obj =
+      new_converter(u"1100", u"9999", {MISS_SUBSTITUTE, BROKEN_RESTARTABLE, FILL_ZEROS});
+  rscpCSetUseF1(&obj, FILTER_ENFORCE);
+  EXPECT_EQ(rscpCGetUseF1(&obj), FILTER_ENFORCE);
+  EXPECT_EQ(rscpCGetUseF1(nullptr), 0u);
+  rscpCLookup(&obj, 1, 1, 0, kTolerateAll);  // so that no loader speaks below
+
+  static constexpr u8 kTracing[] = {0, 1};
+  rscpHooks.trace_enter.set([](const VEM_UC* name, i32, const VEM_UC* text, i32, TraceCookie*) {
+    write_line(keep_line, u"%s %s", name, text);
+  });
+  rscpHooks.trace_leave.set(
+      [](u32 result, const VEM_UC*, i32, TraceCookie*) { write_line(keep_line, u"%d", result); });
+  rscpHooks.trace_flags.set(kTracing);
+  rscpCActivate(&obj);
+  rscpHooks.trace_flags.set(nullptr);
+  EXPECT_EQ(take_lines(), (Lines{"lookup_convert_tables 1100->9999/s(000023)rmeti0", "2048"}));
 }
 
 TEST(Activation, AHostMayAskForCrudeMethods) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "codepages/cache_check.h"
+#include "codepages/cache_parameters.h"
 #include "codepages/code_page_loader.h"
 #include "codepages/private_use_characters.h"
 #include "codepages/test_host.h"
@@ -67,6 +68,21 @@ TEST_F(ConverterCache, TakesItsSizesFromTheHost) {
     ASSERT_EQ(start(), 0u);
     EXPECT_EQ(image().length, one.length);
     EXPECT_EQ(image().cache07_size, one.cache07_size);
+  }
+}
+
+TEST_F(ConverterCache, TheHostCanRaiseTheHighestCodesButNotLowerThem) {
+  const struct {
+    const VEM_UC* given;
+    u32 number, character;
+  } cases[] = {
+      {u"-1", 2442, 1'200'000}, {u"2443", 2443, 1'200'000}, {u"1200001", 1'200'001, 1'200'001}};
+  for (const auto& [given, number, character] : cases) {
+    profile = {{u"rscp/ccc/max_intern_code", given}, {u"rscp/ccc/max_intern_uchar", given}};
+    u32 highest_number = 0, highest_character = 0;
+    EXPECT_EQ(find_vemcode_max(&highest_number) | find_uchar_max(&highest_character), 0u);
+    EXPECT_EQ(highest_number, number);
+    EXPECT_EQ(highest_character, character);
   }
 }
 
@@ -143,7 +159,8 @@ TEST_F(ConverterCache, HoldsTenShiftPairsOfTenBytes) {
   ASSERT_EQ(start(), 0u);
   const u8 bytes[11] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
   EXPECT_EQ(rscpess_enter_shift_sequence(1, bytes, 11, bytes), RSCPEINTERN);
-  for (u32 i = 1; i <= 10; ++i) EXPECT_EQ(rscpess_enter_shift_sequence(i, bytes, 1, bytes + 4), 0u);
+  for (u32 i = 1; i <= 10; ++i)
+    EXPECT_EQ(lock_and_enter_shift_sequence(i, bytes, 1, bytes + 4), 0u);
   EXPECT_EQ(rscpess_enter_shift_sequence(1, bytes, 2, bytes), RSCPETOOLONG);
   EXPECT_EQ(image().shift_pairs[9].start[9], 10);
   EXPECT_EQ(image().shift_pairs[9].back[0], 5);
@@ -222,6 +239,20 @@ TEST_F(ConverterCache, WithoutRoomForANewImageTheOldOneWaitsForTheNextTry) {
   EXPECT_NE(&image(), readers.back().get());
 }
 
+TEST_F(ConverterCache, AReorganisationCountsAsUnderWayWhileItLaysOut) {
+  ASSERT_EQ(start(), 0u);
+  static u32 during_layout;
+  rscpHooks.timestamp.set([](VEM_UC* stamp) {
+    during_layout = nested_reorganisations();
+    std::copy_n(u"2026010112000000", 16, stamp);
+  });
+  invalidate_convert_tables(nullptr, 0, nullptr, 0, kTolerateAll);
+  EXPECT_EQ(reorganise_cache_if_needed(kTolerateAll), 0u);
+  rscpHooks.timestamp.set(nullptr);
+  EXPECT_EQ(during_layout, 1u);
+  EXPECT_EQ(nested_reorganisations(), 0u);
+}
+
 TEST_F(ConverterCache, ADictionaryTableStartsANewGeneration) {
   ASSERT_EQ(start(), 0u);
   rscpict4_invalidate_convert_tables(u"TCP02", 5, nullptr, 0, nullptr, 0, kTolerateAll);
@@ -256,6 +287,18 @@ TEST_F(ConverterCache, OptionsAreReadBackAsItems) {
   EXPECT_EQ(set(kOptionTraceFlagA, 1), RSCPEINTERN);
   u32 value;
   EXPECT_EQ(rscpgi_get_info(8, &value), 1u);
+}
+
+TEST_F(ConverterCache, BeforeTheStartOnlyDatabaseAndProtectionCanBeSet) {
+  EXPECT_EQ(work_without_database(kTolerateAll), 0u);
+  EXPECT_EQ(set(kOptionProtection, 5) | set(kOptionMbcCopy, 1), 0u);
+  ASSERT_EQ(start(), 0u);
+  EXPECT_EQ(info(kOptionDatabase), 0u);
+  EXPECT_EQ(image().protection, 0u);
+  EXPECT_EQ(info(kOptionMbcCopy), 2u);
+  EXPECT_EQ(written, "");
+  set(kOptionDatabase, 1);
+  set(kOptionProtection, 1);
 }
 
 TEST_F(ConverterCache, TheTraceLevelOutlastsReorganisations) {

@@ -34,6 +34,7 @@ class ConverterErrors : public testing::Test {
 };
 
 TEST_F(ConverterErrors, AChainKeepsItsFirstFourAndItsLast) {
+  const u32 recorded_before = errors_recorded();
   for (i32 location = 1; location <= 6; ++location) {
     if (location > 1) rscpepr_error_propagate();
     EXPECT_EQ(fail(RSCPENOOBJ, location), RSCPENOOBJ);
@@ -44,6 +45,7 @@ TEST_F(ConverterErrors, AChainKeepsItsFirstFourAndItsLast) {
 
   fail(RSCPEBUSY, 7);
   EXPECT_EQ(stack.count, 1);
+  EXPECT_EQ(errors_recorded() - recorded_before, 7u);
   EXPECT_EQ(first_error_code(&stack), RSCPEBUSY);
   EXPECT_EQ(first_error_code(nullptr), RSCPEINVAL);
   rscpecl_error_clear();
@@ -157,6 +159,17 @@ TEST_F(ConverterErrors, TheOnErrorLevelPrintsAndCallsBack) {
     fail(RSCPENOOBJ, 1);
     EXPECT_EQ(std::ssize(take_lines()), lines);
     EXPECT_EQ(calls, called);
+  }
+}
+
+TEST_F(ConverterErrors, ErrorTracingShowsTheBoxWhileItIsOn) {
+  for (const bool on : {true, false}) {
+    set_error_tracing(on);
+    testing::internal::CaptureStderr();
+    fail(RSCPENOOBJ, 1);
+    const std::string said = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(said.starts_with("rscpe__error tracing:\n\n.-----"), on);
+    EXPECT_EQ(said.empty(), !on);
   }
 }
 

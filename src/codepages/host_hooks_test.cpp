@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "codepages/cache_check.h"
 #include "codepages/test_lines.h"
 
@@ -26,6 +28,19 @@ TEST(HostHooks, NullRestoresTheDefault) {
   EXPECT_NE(rscpHooks.profile_parameter(u"rscp/intu"), nullptr);
   EXPECT_NE(rscpHooks.profile_parameter.set(nullptr), nullptr);
   EXPECT_EQ(rscpHooks.profile_parameter(u"rscp/intu"), nullptr);
+}
+
+TEST(HostHooks, WithoutAHostThePageIsTheLibrarysOwn) {
+  VEM_UC page[] = u"-----";
+  EXPECT_EQ(rscpHooks.default_code_page(page), RSCPENOOBJ);
+  EXPECT_EQ(narrow(page, 5), "4103-");
+}
+
+TEST(HostHooks, SleepCountsInSeconds) {
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(rscpHooks.sleep(-1), -1);  // which is not "for ever"
+  EXPECT_EQ(rscpHooks.sleep(1), 1);
+  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
 }
 
 TEST(HostHooks, TheTimeStampPassesTheCachesCheck) {
@@ -60,6 +75,10 @@ TEST(HostHooks, TheAbsentDatabaseSpeaksAtItsTraceLevel) {
     return std::ranges::count(testing::internal::GetCapturedStderr(), '\n');
   };
   for (const i32 level : {0, 1, 2}) EXPECT_EQ(said_at(level), 2 * level);
+
+  VEM_UC description[10];
+  describe_database_table(u"TCP00", description, std::size(description));
+  EXPECT_EQ(narrow(description), "no info   ");
 }
 
 }  // namespace host_hooks_test

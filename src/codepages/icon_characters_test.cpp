@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <set>
 #include <string>
 
@@ -87,6 +88,10 @@ TEST(IconCharacters, Symbols) {
   EXPECT_EQ(icon_symbol_of_byte('E'), nullptr);
   EXPECT_EQ(icon_symbol_intro(0x120), nullptr);
   EXPECT_EQ(icon_symbol_intro(u'A')[3], 0x02);
+}
+
+TEST(IconCharacters, AbortEndsTheProcess) {
+  EXPECT_EXIT(icon_abort(), testing::KilledBySignal(SIGABRT), "");
 }
 
 }  // namespace icon_characters_test
