@@ -155,6 +155,32 @@ TEST_F(StatisticsLibrary, GetsThreeRecordsOfACall) {
   EXPECT_EQ(text_at(written[1][1].data(), 0x18E), u"OWN");
 }
 
+TEST_F(StatisticsLibrary, IsToldHowManyBytesHaveTravelled) {
+  installed = true;
+  client = pair.open();
+  const ZOP_HANDLE server = pair.accept();
+  ASSERT_EQ(ZopSetClientIdExU(client, "id", 2), ZOP_OK);
+  ASSERT_EQ(ZopCallU(client, u"Z_ANY", nullptr, nullptr), ZOP_OK);
+  VEM_UC name[ZOP_NAME_UNITS];
+  ASSERT_EQ(ZopGetNameU(server, name), ZOP_OK);
+  ASSERT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+  ASSERT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_OK);
+  VEM_UC* exception;
+  ASSERT_EQ(ZopReceiveU(client, nullptr, nullptr, &exception), ZOP_OK);
+
+  ASSERT_EQ(written.size(), 2u);
+  const auto sent_and_read = [](const Bytes& call) {
+    return std::pair(call[0x160] << 8 | call[0x161], call[0x164] << 8 | call[0x165]);
+  };
+  const auto [request, before_request] = sent_and_read(written[0][3]);
+  const auto [reply, before_reply] = sent_and_read(written[1][3]);
+  EXPECT_GT(request, 0);
+  EXPECT_EQ(before_request, 0);
+  EXPECT_GT(before_reply, 0);
+  EXPECT_EQ(before_reply, block_of(server).statistics.recv_bytes_sum);
+  EXPECT_EQ(reply, block_of(client).statistics.recv_bytes_sum);
+}
+
 TEST_F(StatisticsLibrary, GetsNoneWithoutAReadableIdOrWhenSwitchedOff) {
   installed = true;
   send_call(false);

@@ -115,9 +115,9 @@ struct Passport {
   call.put_text(0x002, u"Middleware");
   call.put_text(0x016, u"ZOP-LIBRARY");
   call.put_text(0x056, text_of(connection.destination).substr(0, connection.destination_length));
-  // The counters of the phase under way, which its end has already cleared.
-  call.put_big_endian(0x15E, statistics.write_bytes);
-  call.put_big_endian(0x162, statistics.read_bytes);
+  // The running counters have been moved into these by now. A client has read nothing yet.
+  call.put_big_endian(0x15E, static_cast<u64>(statistics.sent_bytes));
+  call.put_big_endian(0x162, static_cast<u64>(statistics.recv_bytes));
   call.put_number(0x166, static_cast<u16>(static_cast<u64>(statistics.calls)));
 
   StaRecordNode list[] = {{StaRecordNode::kMain, main.bytes, &list[1]},
