@@ -135,6 +135,28 @@ TEST_F(CallStatistics, TheHighestLevelDescribesACallInTheTrace) {
                 "*dest PARTNER");
 }
 
+TEST_F(CallStatistics, AServerIsDescribedWithItsCallerFirst) {
+  const ZOP_HANDLE handle = transport.accept();
+  zop_stx_set_rip(handle, u"192.0.2.9", 9);
+  zop_stx_set_cdest(handle, u"there", 5);
+  zop_stx_set_caller(handle, u"MILLER", 6);
+  of(handle).stat_level = 3;
+  const std::string text = traced_by([&] { serve(handle); });
+  EXPECT_EQ(text.substr(text.find("| ip")),
+            "| ip     192.0.2.9" + std::string(29, ' ') + "192.0.2.1" + std::string(27, ' ') +
+                "\n|        there" + std::string(33, ' ') + "here" + std::string(32, ' ') +
+                "\n"
+                "| recv     200 bytes in             4.500000 msec \n"
+                "| | rem. exe. time                  6.000000 msec\n"
+                "| send     100 bytes in             2.000000 msec\n"
+                "| sumcal                           12.500000 msec \n"
+                "* caller.......... MILLER\n"
+                "*dest here");
+
+  EXPECT_EQ(traced_by([&] { zop_stx_call_start(handle); }), "* INIT STATISTIC INFO\n");
+  EXPECT_EQ(std::tuple(of(handle).sent_bytes, of(handle).sent_bytes_sum), std::tuple(0, 100));
+}
+
 TEST_F(CallStatistics, LevelTwoWritesAnElementForEachCall) {
   const ZOP_HANDLE handle = transport.open();
   of(handle).stat_level = 2;

@@ -1,5 +1,6 @@
 #include "core/call_trace.h"
 
+#include "core/shown_texts.h"
 #include "core/test_traces.h"
 #include "zop/tables.h"
 
@@ -112,6 +113,24 @@ TEST_F(CallTrace, ListsParametersAndTables) {
             "        exception  = <NULL>\n");
 }
 
+TEST_F(CallTrace, ListsHowACallIsQueuedOrBrokenOff) {
+  const std::pair<void (*)(), const char*> cases[] = {
+      {[] { zop_trc_indirect_call(7, u"BOOK", nullptr, nullptr, u"0A0B"); },
+       "*> ZopIndirectCall\n  FUNCTION BOOK\n        handle = 7\n        parameter   = <NULL>\n"
+       "        tables      = <NULL>\n        Transaction ID = 0A0B\n"},
+      {[] { zop_trc_raise(7, u"SOLD_OUT"); },
+       "*> ZopRaise\n        handle = 7\n        exception   = SOLD_OUT\n"},
+      {[] { zop_trc_cancel(7, 1); },
+       "*> ZopCancel\n          handle = 7\n          cancel_type = ZOP_CANCEL_SOFT\n"},
+      {[] { zop_trc_cancel(7, -1); },
+       "*> ZopCancel\n          handle = 7\n          cancel_type = <Unknown>\n"},
+      {[] { zop_trc_abort(7, nullptr); },
+       "\n\n>>>> ZopAbort called by external program ...\n        handle = 7\n"
+       "        text = <NULL>\n"},
+  };
+  for (const auto& [write, lines] : cases) EXPECT_EQ(traced_by(write), lines);
+}
+
 TEST_F(CallTrace, ListsTheFieldsOfAStructure) {
   const ZOP_TYPE_ELEMENT2 fields[] = {{u"PRICE", ZOPTYPE_BCD, 8, 2, 0}, {nullptr, 11, 4, 0, 8}};
   const std::string text = traced_by([&] { zop_trc_install_structure(u"ROW", fields, 2); });
@@ -136,6 +155,7 @@ TEST(TypeToString, NeedsRoomForTheLongestName) {
   for (const auto& [type, name] : cases) {
     EXPECT_EQ(ZopTypeToStringU(type, buffer.data(), 22), ZOP_OK);
     EXPECT_EQ(buffer.c_str(), name);
+    EXPECT_EQ(zop_type_code_name(type), type <= ZOPTYPE_XSTRING ? name : u"*****");
   }
 }
 

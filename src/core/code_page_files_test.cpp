@@ -58,6 +58,23 @@ TEST_F(CodePageFiles, AMissingOrOverlongFileHasAKeyOrIsARuntimeError) {
   }
 }
 
+TEST_F(CodePageFiles, ATableCanBeLoadedAhead) {
+  write("90009001", "%02x ", 1);
+  write("90009002", "%02x ", 1, 258);
+  std::FILE* file;
+  u32 status = 0;
+  const auto load = [&](const VEM_UC* to) {
+    const i32 found = cnvfile_exist(&file, u"9000", to, &status, &key);
+    const i32 result = found != 0 ? found : ld_cnvfile(file, u"9000", to, &status, &key);
+    return std::pair(result, status);
+  };
+  EXPECT_EQ(load(u"9001"), std::pair(0, 0u));
+  EXPECT_EQ(load(u"9002"), std::pair(2, 2u));
+  EXPECT_EQ(load(u"9003"), std::pair(-1, 3u));
+  std::filesystem::remove(folder.path / "90009001.CDP");
+  EXPECT_EQ(convert(u"9000", u"9001"), "bc");
+}
+
 TEST_F(CodePageFiles, APagesNameLeadsIntoNoOtherFolder) {
   std::filesystem::create_directory(folder.path / "sub");
   write("sub/9001", "%02x ", 1);

@@ -46,6 +46,16 @@ TEST_F(ConnectionEnding, AnAbortTellsThePartnerWhy) {
   }
 }
 
+TEST_F(ConnectionEnding, ATracedAbortNamesItsCallerAndEndsItsBlock) {
+  const ZOP_HANDLE handle = transport.open();
+  block_of(handle).traced = true;
+  zopAbort_ex(handle, u"100%s", u"caller", 12);
+  EXPECT_TRUE(contains(trace_file(),
+                       ">>>> zopAbort called by ZOP Library in file: caller, line: 12\n"
+                       "        handle = 1\n        text = 100%s\n"));
+  EXPECT_TRUE(trace_file().ends_with("<<<< ZopAbort\n\n"));
+}
+
 TEST_F(ConnectionEnding, AnAbortEndsAConnectionThatCannotBeWrittenTo) {
   ox_zopput_set_errhook([] { ADD_FAILURE(); });
   for (const IoCode code : {ZOPIO_ERROR_SYSERROR, ZOPIO_ERROR_DEALLOCATED}) {

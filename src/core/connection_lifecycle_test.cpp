@@ -192,9 +192,13 @@ TEST_F(ConnectionLifecycle, ClosingAllSparesServersAndOtherThreadsButFreeingAllD
   const ZOP_HANDLE client = transport.open(), server = transport.accept();
   ZOP_HANDLE foreign;
   std::jthread([&] { foreign = transport.open(); }).join();
+  zop_close_nonzero(0);
+  EXPECT_FALSE(block_of(client).state.closed);
   ox_zopclose(0, kHere, __LINE__);
   EXPECT_TRUE(block_of(client).state.closed);
   EXPECT_FALSE(block_of(server).state.closed || block_of(foreign).state.closed);
+  zop_close_nonzero(server);
+  EXPECT_TRUE(block_of(server).state.closed);
   ox_zopfree(0, kHere, __LINE__);
   EXPECT_EQ(connections_in_use(), 0u);
   EXPECT_EQ(transport.count("close"), 3u);

@@ -100,6 +100,31 @@ TEST_F(ConnectionOptions, HandshakesAreKeptAsTheyTravelledEvenWithoutCompression
   EXPECT_EQ(connection.handshake_received, 0x3u);
 }
 
+TEST_F(ConnectionOptions, ADriverThatWantsFullLengthsGetsNoDeltas) {
+  const ZOP_HANDLE handle = transport.open();
+  for (const bool wanted : {false, true}) {
+    if (wanted) ox_drvstate(zop_get_drvblock(handle), kEventFullLengths);
+    bool full_lengths = !wanted;
+    EXPECT_EQ(zop_get_option7(handle, &full_lengths), ZOPIO_OK);
+    EXPECT_EQ(full_lengths, wanted);
+    EXPECT_EQ(zop_delta_enabled(handle), !wanted);
+  }
+  bool answer;
+  EXPECT_FALSE(zop_delta_enabled(99));
+  EXPECT_EQ(zop_get_delta_enabled(99, &answer), ZOPIO_ERROR_NOHANDLE);
+  EXPECT_EQ(last_error().io_error, ZOPIO_OK);
+  EXPECT_EQ(zop_get_option7(99, &answer), ZOPIO_ERROR_NOHANDLE);
+  EXPECT_EQ(last_error().io_error, ZOPIO_ERROR_NOHANDLE);
+}
+
+TEST_F(ConnectionOptions, AWordEndsAtABlankOrWithItsField) {
+  VEM_UC word[] = u"xxxxxx";
+  zop_copy_until_blank(word, u"abcdef", 4);
+  EXPECT_EQ(text_of(word), u"abcd");
+  zop_copy_until_blank(word, u"ab def", 4);
+  EXPECT_EQ(text_of(word), u"ab");
+}
+
 TEST_F(ConnectionOptions, AServerShowsAUuidInItsClientsByteOrder) {
   Uuid uuid;
   std::iota(uuid.begin(), uuid.end(), 0);

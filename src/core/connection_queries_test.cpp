@@ -39,6 +39,20 @@ TEST_F(ConnectionQueries, ASearchTakesNoBufferFromATransportThatWaits) {
   EXPECT_EQ(ox_zopread(handle, nullptr, 1), ZOPIO_OK);
 }
 
+TEST_F(ConnectionQueries, TheLayoutVariantCanBeSwitchedOn) {
+  ScriptedTransport transport;
+  const ZOP_HANDLE handle = transport.open();
+  block_of(handle).layout_variant = false;
+  bool variant = true;
+  EXPECT_EQ(zop_get_layout_flag(handle, &variant), ZOP_OK);
+  EXPECT_FALSE(variant);
+  EXPECT_EQ(zop_set_layout_flag(handle), ZOP_OK);
+  zop_get_layout_flag(handle, &variant);
+  EXPECT_TRUE(variant);
+  EXPECT_EQ(zop_set_layout_flag(99), ZOP_INVALID_HANDLE);
+  EXPECT_EQ(zop_get_layout_flag(99, &variant), ZOP_INVALID_HANDLE);
+}
+
 TEST_F(ConnectionQueries, DescribesAHandle) {
   ScriptedTransport transport;
   EXPECT_EQ(zop_dump_handle(0), nullptr);

@@ -188,4 +188,14 @@ TEST_F(LastErrorReport, DetailsArePrintedForTracedConnectionsOnly) {
   EXPECT_EQ(zop_get_cntl(silent), nullptr);
 }
 
+TEST_F(LastErrorReport, ADriverWritesItsOwnLines) {
+  EXPECT_EQ(ZopGetLastErrorHandle(), 0u);
+  const ZOP_HANDLE handle = fail(ZOPIO_ERROR_BUSY, ZOPGET_OK, u"try later");
+  EXPECT_EQ(ZopGetLastErrorHandle(), handle);
+  zop_trace_error_line_msg(u"Error in driver", 77);
+  EXPECT_TRUE(error_file().ends_with("Error in driver : 77\ntry later\n"));
+  zop_trace_text(0, u"100%s\n");
+  EXPECT_TRUE(trace_file().ends_with("100%s\n"));
+}
+
 }  // namespace last_error_test

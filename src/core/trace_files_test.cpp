@@ -151,6 +151,14 @@ TEST_F(TraceFiles, WritesIntoAFileThatItIsGiven) {
   EXPECT_EQ(count(text_of_file(folder.path / "given"), "a line"), 150u);
 }
 
+TEST_F(TraceFiles, AStatisticsFileIsCompletedBeforeAnotherTakesItsPlace) {
+  zop_open_stat_trace();
+  ASSERT_EQ(zop_set_stat_trace_file(std::fopen((folder.path / "given").c_str(), "w")), ZOPIO_OK);
+  zop_stx_printf(u"<a/>\n");
+  EXPECT_TRUE(statistics_file().ends_with("statistics\">\n</trc:TRACEFILE>\n"));
+  EXPECT_EQ(text_of_file(folder.path / "given"), "<a/>\n");
+}
+
 TEST_F(TraceFiles, LosesOnlyLinesWhenMemoryRunsOut) {
   zop_getenv_number(u"ZOP_TRACE_DIR", 0);  // loads the formatter, without which nothing runs
   EXPECT_TRUE(survives_failing_allocations(

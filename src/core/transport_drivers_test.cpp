@@ -94,4 +94,32 @@ TEST_F(TransportDrivers, ADriverPutsAndTakesAllBytesOrNone) {
   EXPECT_EQ(Bytes(bytes, bytes + 2), (Bytes{2, 3}));
 }
 
+TEST_F(TransportDrivers, ADriverAsksAboutItsConnectionUntilThatIsFreed) {
+  ScriptedTransport transport;
+  ZopCntl& connection = block_of(transport.open());
+  ZopDriverBlock* block = &connection.driver;
+  const auto switches = [&] {
+    return std::pair(zop_drv_trace_on(block), zop_drv_test_flag(block));
+  };
+  EXPECT_EQ(switches(), std::pair(0, 0));
+  connection.traced = true;
+  EXPECT_EQ(switches(), std::pair(1, 0));
+  connection.driver_flag = true;
+  EXPECT_EQ(switches(), std::pair(1, 1));
+
+  connection.format = {.version = 3,
+                       .byte_order = 2,
+                       .float_format = 1,
+                       .character_form = 5,
+                       .header_code_page = code_page_of(u"4102")};
+  u8 head[8];
+  ASSERT_EQ(zop_drv_transport_head(block, head), 0);
+  EXPECT_EQ(Bytes(head, head + 8), (Bytes{3, 2, 1, 5, 4, 1, 0, 2}));
+
+  ox_zopfree(connection.handle, u"test", __LINE__);
+  EXPECT_EQ(zop_drv_transport_head(block, head), 1);
+  EXPECT_EQ(switches(), std::pair(0, 0));
+  EXPECT_EQ(last_error().io_error, ZOPIO_ERROR_NOHANDLE);
+}
+
 }  // namespace transport_drivers_test
