@@ -79,7 +79,8 @@ ZOP_API ZOP_RC ZopResizeBlobU(ZOP_BLOB* value, uint32_t size_bytes);
  *                it is appended to the string in the caller's block, which grows as needed and must
  *                therefore come from ZopAllocStringU or an earlier receive.
  * A block that is too small, an entry of another type and a document without a readable root fail
- * the receive and close the connection. */
+ * the receive with ZOP_INVALID_PARAMETER and close the connection. So does a connection that is
+ * lost within a document. A place that a parameter space keeps (below) always has the length 0. */
 
 /* ---- Parameter spaces ------------------------------------------------------------------------
  * Arrays for programs that learn their parameters while they run. Here the words are the program's

@@ -133,6 +133,7 @@ ZOP_RC ZopDefineImportParamU(ZOP_PARAM_SPACE* space, uint32_t index, const VEM_U
                              uint32_t name_units, ZOP_TYPEHANDLE type, uint32_t value_bytes) {
   auto* const array = array_with(space, &Space::received, index);
   if (array == nullptr || value_bytes == 0) return ZOP_FAILURE;
+  if (type == ZOPTYPE_XMLDATA) value_bytes = 0;  // the space keeps a pointer, but no block
   return store_with_value(*array, index, {name, name_units, type, value_bytes}, nullptr);
 }
 

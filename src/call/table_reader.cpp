@@ -215,6 +215,12 @@ GetCode ox_zoptinfo(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, Rece
 
 bool tab_search_init(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 lines, u32 line_length,
                      DeltaMode mode, GetCode* result) {
+  // Some containers, such as a document, lead out of a table's lines before all have come.
+  if (descriptor->table) {
+    *result = partner_fault(handle, u"CALL_FUNCTION_TABINFO", {descriptor->lines});
+    leave_table(*descriptor);
+    return true;
+  }
   leave_table(*descriptor);
   descriptor->lines = lines;
   descriptor->line_length = descriptor->sent_line_length = line_length;

@@ -4,6 +4,7 @@
 
 #include "call/api_entry.h"
 #include "call/call_hooks.h"
+#include "call/received_parameter_lookup.h"
 #include "core/container_ids.h"
 #include "core/thread_block.h"
 #include "xml/xml_streams.h"
@@ -12,13 +13,15 @@ namespace {
 
 constexpr i32 kParserDepth = 30;
 constexpr u64 kUsualWorkSize = 256;
+// Pieces may swell a thousandfold. A receive that takes no document keeps only this much of one.
+constexpr u64 kEnoughForTheRoot = 1 << 20;
 constexpr u32 kLongestName = std::extent_v<decltype(ZopRecvDesc::name)>;
 
 // What stops the parser in documents that may well be valid: text between elements, CDATA, other
 // encodings and entities, references in attributes.
-constexpr XMLStatus kBeyondTheParser[] = {XML_INVALID_DOCUMENT,     XML_SYNTAX_ERROR,
-                                          XML_BAD_REFERENCE,        XML_ILLEGAL_CHARACTER,
-                                          XML_UNEXPECTED_CHARACTER, XML_UNALLOWED_TAG};
+constexpr XMLStatus kBeyondTheParser[] = {
+    XML_INVALID_DOCUMENT,     XML_SYNTAX_ERROR,  XML_BAD_REFERENCE,  XML_ILLEGAL_CHARACTER,
+    XML_UNEXPECTED_CHARACTER, XML_UNALLOWED_TAG, XML_WRONG_ATTRIBUTE};
 
 ZOP_RC refuse(const VEM_UC* reason, ZOP_RC code = ZOP_FAILURE) {
   zop_set_message(u"XML document refused: %s", reason);
@@ -26,14 +29,18 @@ ZOP_RC refuse(const VEM_UC* reason, ZOP_RC code = ZOP_FAILURE) {
 }
 
 // The parser looks beyond the root's start tag, but what stands there is the program's affair.
-const XMLTag* read_root(XMLParser& parser) {
+const XMLTag* read_root(XMLParser& parser, const xzop_read_ctx& stream) {
   if (const XMLTag* const root = XMLParserGetNextElement(&parser)) {
     return root->id == XML_ID_PARAMETER ? root : nullptr;
   }
   const XMLTag* const first = parser.stack[0];
   const bool is_whole = first && (first->kind == XML_TAG_OPEN || first->kind == XML_TAG_SINGLE);
-  return is_whole && std::ranges::count(kBeyondTheParser, parser.status) != 0 ? first : nullptr;
+  const bool is_excused = std::ranges::count(kBeyondTheParser, parser.status) != 0 ||
+                          (stream.is_cut && parser.status == XML_UNCLOSED_ROOT);
+  return is_whole && is_excused ? first : nullptr;
 }
+
+bool is_gone(const ZopCntl* connection) { return !connection || connection->state.closed; }
 
 ZOP_RC refuse_without_root(const XMLParser& parser, const ZopCntl* connection) {
   // A connection that has failed has said why.
@@ -47,6 +54,20 @@ ZOP_RC refuse_without_root(const XMLParser& parser, const ZopCntl* connection) {
 }
 
 // ---- Finding the parameter ----------------------------------------------------------------------
+
+bool has_document(const ZOP_PARAMETER* entry) {
+  for (; entry != nullptr && entry->name != nullptr && entry->addr != nullptr; ++entry) {
+    if (entry->type == ZOPTYPE_XMLDATA) return true;
+  }
+  return false;
+}
+
+// Only this lookup gives entries; those of remote objects have none.
+bool may_take_documents(const ZopRecvDesc& descriptor) {
+  if (descriptor.find != zop_find_param) return false;
+  const auto& places = *static_cast<const ZopFindCtx*>(descriptor.context);
+  return places.dynamic || has_document(places.first) || has_document(places.second);
+}
 
 bool look_up(ZopRecvDesc& descriptor, TextView name, ZopValueInfo* value) {
   descriptor.name_length = store_text(descriptor.name, kLongestName, name, 0);
@@ -154,16 +175,17 @@ ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 argum
 
   XMLParser& parser = *context->parser;
   xzop_read_ctx stream = {handle, kIdXmlDocument, argument, true};
+  if (!may_take_documents(*descriptor)) stream.enough = kEnoughForTheRoot;
   XMLParserReset(&parser, &stream);
   XMLParserSetParamState(&parser);
   parser.quiet = !xzop_is_traced(2);  // or good documents would fill a trace that nobody asked for
-  const XMLTag* const root = read_root(parser);
-  if (root == nullptr) {
-    return refuse_without_root(parser, ConnectionRef{handle, descriptor->serial}.get());
-  }
+  const XMLTag* const root = read_root(parser, stream);
+  const ConnectionRef connection = {handle, descriptor->serial};
+  if (root == nullptr) return refuse_without_root(parser, connection.get());
 
   ZopValueInfo value;
   const bool by_name = xzop_find_parameter(context.get(), root, descriptor, &value);
+  if (is_gone(connection.get())) return ZOP_FAILURE;  // the program's callback has ended it
   if (!by_name && !look_up(*descriptor, u"", &value)) return ZOP_OK;
   return store(parser.reader->buffer, *descriptor, by_name);
 }

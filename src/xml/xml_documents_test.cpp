@@ -3,6 +3,7 @@
 
 #include <malloc.h>
 
+#include "api/test_serving.h"
 #include "call/received_parameter_lookup.h"
 #include "call/test_conversation.h"
 #include "call/test_written_messages.h"
@@ -42,6 +43,8 @@ Bytes stream(const Bytes& pieces) {
   return container(kIdXmlDocument) + pieces + container(kIdXmlDocument);
 }
 Bytes document(std::string_view text) { return stream(plain(text)); }
+
+std::size_t heap_in_use() { return mallinfo2().uordblks + mallinfo2().hblkhd; }
 
 // A parameter of one entry, and its block.
 struct Place {
@@ -178,6 +181,7 @@ TEST_F(XmlOnTheWire, TheRootElementTellsTheParameter) {
       {"<r>\xE4</r>", true},
       {"<r><!-- c -->\xE4</r>", true},
       {"<r><a href='x&amp;y'/></r>", true},
+      {"<r><a p:xmlns='u'/></r>", true},
       {"<other/>", false},
       {"<r a='1'/>", false},
       {"<r >1</r>", false},
@@ -236,21 +240,55 @@ TEST_F(XmlOnTheWire, ABrokenStreamOrRootFailsTheReceive) {
 }
 
 TEST_F(XmlOnTheWire, AnAnnouncedLengthCostsNoMemory) {
-  const auto in_use = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
   for (const u16 id : {kIdXmlBytes, kIdXmlCompressed}) {
     for (const u8 top : {0x7F, 0xFF}) {
       ScriptedTransport partner;
       std::size_t most = 0;
-      partner.during["read"] = [&] { most = std::max(most, in_use()); };
+      partner.during["read"] = [&] { most = std::max(most, heap_in_use()); };
       partner.serve(container(kIdReply) + container(kIdXmlDocument) + big_endian_16(id) +
                     Bytes{0xFF, 0xFF, top, 0xFF, 0xFF, 0xFC} + Bytes(20000, 'x'));
-      const std::size_t before = in_use();
+      const std::size_t before = heap_in_use();
       EXPECT_NE(
           ZopCallReceiveU(partner.open(), u"F", nullptr, Place(u"").entries, nullptr, nullptr),
           ZOP_OK);
       EXPECT_LT(most, before + 20'000'000);
     }
   }
+}
+
+TEST_F(XmlOnTheWire, ADocumentDoesNotSwellInAReceiveThatTakesNone) {
+  const Bytes megabyte = packed(compressed(std::string(1 << 20, 'x')));
+  Bytes text;
+  for (i32 i = 0; i < 40; ++i) text = std::move(text) + megabyte;
+  i32 number;
+  const ZOP_PARAMETER places[] = {ZOP_PARAM(u"n", ZOPTYPE_INT, number), {}};
+  for (const auto& [root, rc] :
+       {std::pair{"r", ZOP_OK}, {"n", ZOP_INVALID_PARAMETER}, {"r a=1", ZOP_INVALID_PARAMETER}}) {
+    ScriptedTransport partner;
+    partner.serve(container(kIdReply) +
+                      stream(plain(std::string("<") + root + ">") + text + plain("</r>")) +
+                      container(kIdEnd),
+                  1000);
+    const std::size_t before = heap_in_use();
+    std::size_t most = 0;
+    partner.during["read"] = [&] { most = std::max(most, heap_in_use()); };
+    EXPECT_EQ(ZopCallReceiveU(partner.open(), u"F", nullptr, places, nullptr, nullptr), rc) << root;
+    EXPECT_LT(most, before + 20'000'000);
+  }
+  const Place place(u"r");
+  EXPECT_EQ(receive(stream(plain("<r>") + megabyte + megabyte + plain("</r>")), Place(u"-"), place),
+            ZOP_OK);
+  EXPECT_EQ(place.text().size(), (2u << 20) + 7);
+}
+
+TEST_F(XmlOnTheWire, ATableThatADocumentHasCutShortDoesNotPassForWhole) {
+  const auto begin = [](TextView name, u32 lines) {
+    return container(kIdTableName, bytes_of(name)) + container(kIdTableInfo, numbers({4, lines}));
+  };
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"A", ZOPTYPE_INT, 4, table_with(4)), ZOP_TABLE_END};
+  serve(begin(u"A", 3) + container(kIdLine, Bytes(4)) + document("<r/>") + begin(u"B", 0));
+  EXPECT_NE(ZopCallReceiveU(handle, u"F", nullptr, nullptr, tables, nullptr), ZOP_OK);
+  EXPECT_NE(ToldError::ask().message.find(u"CALL_FUNCTION_TABINFO"), TextView::npos);
 }
 
 TEST_F(XmlOnTheWire, TheLibrarysBlockEndsInZeros) {
@@ -420,6 +458,41 @@ TEST_F(XmlInMemory, AParameterSpaceCopiesOnlyThePointer) {
   ZopFreeParamSpaceU(space);
 }
 
+TEST_F(XmlInMemory, APlaceOfAParameterSpaceGetsABlockOfTheLibrarys) {
+  connect();
+  ZOP_PARAM_SPACE* const space = ZopAllocParamSpaceU(0, 1, 0);
+  ZopDefineImportParamU(space, 0, u"RECEIPT", 7, ZOPTYPE_XMLDATA, sizeof(char*));
+  EXPECT_EQ(call(u"Z_ORDER", nullptr, space->import_params), ZOP_OK);
+  Place receipt(u"");
+  EXPECT_EQ(ZopGetImportParamU(space, 0, &receipt.block), ZOP_OK);
+  EXPECT_EQ(receipt.text(), "<RECEIPT>nothing</RECEIPT>");
+  ZopFreeParamSpaceU(space);
+}
+
+TEST_F(XmlInMemory, AProgramThatHasEndedTheConnectionIsNotAskedAgain) {
+  static void (*end)(ZOP_HANDLE);
+  static i32 asked;
+  functions[u"Z_ASK"] = [](ZOP_HANDLE server) {
+    const ZOP_ON_PARAMETER ask = [](void* handle, const VEM_UC*, u32, ZOP_PARAMETER**,
+                                    ZOP_TABLE**) -> i32 {
+      ++asked;
+      end(*static_cast<ZOP_HANDLE*>(handle));
+      return ZOP_TAKE_NOTHING;
+    };
+    return ZopDynamicGetDataU(server, ask, &server);
+  };
+  for (const auto way : {+[](ZOP_HANDLE server) { ZopCloseU(server); },
+                         +[](ZOP_HANDLE server) { ZopAbortU(server, u"no"); }}) {
+    end = way;
+    asked = 0;
+    connect();
+    EXPECT_NE(call(u"Z_ASK", Place(u"X", 4, "<r/>").entries), ZOP_OK);
+    hang_up();
+    EXPECT_NE(server_result, ZOP_OK);
+    EXPECT_EQ(asked, 1);
+  }
+}
+
 TEST_F(XmlInMemory, AProgramThatIsAskedForEachNameIsAskedTwice) {
   std::vector<std::u16string> asked;
   Place place(u"");
@@ -448,6 +521,36 @@ TEST_F(XmlInMemory, AServerOfThisLibraryFailsAnXmlCall) {
   EXPECT_NE(XMLZopCallReceive(client, "<ORDER/>", &answer.block, nullptr), ZOP_OK);
   hang_up();
   EXPECT_NE(server_result, ZOP_OK);
+}
+
+using XmlInAUnit = ServingTest;
+
+TEST_F(XmlInAUnit, ADocumentIsReplayedWholeOrTheUnitFails) {
+  static std::string booked;
+  ZopInstallFunctionU(
+      u"Z_BOOK",
+      [](ZOP_HANDLE server) {
+        const Place order(u"ORDER");
+        if (const ZOP_RC rc = ZopGetDataU(server, order.entries, nullptr)) return rc;
+        booked = order.text();
+        return ZopSendDataU(server, nullptr, nullptr);
+      },
+      nullptr);
+  ZopInstallTransactionControl2U([](const VEM_UC*, ZOP_HANDLE) { return 0; },
+                                 [](const VEM_UC*, ZOP_HANDLE) { return 0; },
+                                 [](const VEM_UC*, ZOP_HANDLE, i32) { booked = "rolled back"; },
+                                 [](const VEM_UC*, ZOP_HANDLE) {});
+  const auto ship = [&](const std::string& text) {
+    return ZopIndirectCallExU(client, u"Z_BOOK", Place(u"ORDER", text.size(), text).entries,
+                              nullptr, u"0A0000010001000000010001");
+  };
+  connect();
+  const std::string text = document_of(65000, "ORDER");
+  EXPECT_EQ(ship(text), ZOP_OK);
+  EXPECT_TRUE(booked == text);
+  EXPECT_NE(ship("<ORDER>cut"), ZOP_OK);
+  hang_up();
+  EXPECT_EQ(booked, "rolled back");
 }
 
 using XmlThroughAGateway = remote::Test;

@@ -66,7 +66,13 @@ bool read_compressed_piece(XMLReader& reader, ZOP_HANDLE handle, u32 length) {
   return XMLBufferGetUsed(reader.buffer) <= kXmlLongestDocument;
 }
 
-bool read_container(XMLReader& reader, ZOP_HANDLE handle, const ContainerHead& head) {
+bool read_container(XMLReader& reader, xzop_read_ctx& stream, const ContainerHead& head) {
+  const ZOP_HANDLE handle = stream.handle;
+  const bool is_piece = head.id() == kIdXmlBytes || head.id() == kIdXmlCompressed;
+  if (is_piece && XMLBufferGetUsed(reader.buffer) >= stream.enough) {
+    stream.is_cut = true;
+    return Skip(handle, &head) == ZOPGET_OK;
+  }
   if (head.id() == kIdXmlBytes) return read_plain_piece(reader, handle, head.length());
   if (head.id() == kIdXmlCompressed) return read_compressed_piece(reader, handle, head.length());
   if (head.id() < kIdXmlMark || head.id() > kIdXmlLastPart) return false;
@@ -83,7 +89,7 @@ bool read_stream(XMLReader& reader, xzop_read_ctx& stream) {
   for (ContainerHead head; GetHead(stream.handle, &head) == ZOPGET_OK;) {
     if (xzop_is_traced(2)) xzop_trace_line(u"XML DATA STREAM (%x)\n", head.id());
     if (head.id() == stream.end_marker) return true;
-    if (!read_container(reader, stream.handle, head)) break;
+    if (!read_container(reader, stream, head)) break;
   }
   return false;
 }

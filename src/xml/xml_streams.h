@@ -22,6 +22,9 @@ struct xzop_read_ctx {
   u16 end_marker;
   u32 argument;     // the receive loop's; nobody reads it
   bool new_stream;  // the trailer of the opening marker is still to be read
+  // Once the buffer holds so many bytes, all further pieces are skipped.
+  u64 enough = UINT64_MAX;
+  bool is_cut = false;
 };
 
 // The read function for a reader with a buffer and such a context. Its one window is the whole
