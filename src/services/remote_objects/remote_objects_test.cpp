@@ -197,6 +197,7 @@ TEST_F(RemoteObjects, AnObjectKeepsItsIdAndAnIdItsProxy) {
 }
 
 TEST_F(RemoteObjects, TheLibraryFreesItsOwnRecordsWhicheverDriverComesLater) {
+  ASSERT_EQ(call(u"ZOP_PING"), ZOP_OK);  // the server has accepted, for which it needs memory
   ox_zoprot(client);
   {
     const ScarceMemory none(0);
