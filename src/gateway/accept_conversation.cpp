@@ -172,11 +172,6 @@ u32 report_cancellation(const u8* header) {
   return cpic::fail<C_MANUAL_CANCELD>(CM_DEALLOCATED_NORMAL);
 }
 
-i32 milliseconds_of(u32 seconds) {
-  if (static_cast<i32>(seconds) < 0) return -1;
-  return static_cast<i32>(std::min<i64>(i64{seconds} * 1000, std::numeric_limits<i32>::max()));
-}
-
 // 0 when the gateway passes a conversation.
 u32 await_caller(CpicConv* registration, u32 seconds, PassingMessage* message) {
   if (registration->gw_lost != 0) return cpic::fail<GW_DISCONNECTED>(CM_PRODUCT_SPECIFIC_ERROR);
@@ -192,7 +187,7 @@ u32 await_caller(CpicConv* registration, u32 seconds, PassingMessage* message) {
   u32 appc_rc = CM_OK;
   const i32 result =
       STIAsRcvFromGw(registration, message->header, &message->partner, sizeof message->partner,
-                     &received, milliseconds_of(seconds), &appc_rc);
+                     &received, cpic::in_milliseconds(static_cast<i32>(seconds)), &appc_rc);
   if (result == kAnswerTimedOut) {
     ++registration->timeouts;
     TRACE(2, u"%s: timeout after %d secs\n", kAwait, seconds);
@@ -348,6 +343,11 @@ u32 accept_by_arguments(u8* conversation_id) {
 }
 
 }  // namespace
+
+i32 cpic::in_milliseconds(i32 seconds) {
+  if (seconds < 0) return -1;
+  return static_cast<i32>(std::min<i64>(i64{seconds} * 1000, std::numeric_limits<i32>::max()));
+}
 
 u32 STACCP(u8* conversation_id, u32* rc) {
   return cpic::answer(rc, accept_by_arguments(conversation_id));

@@ -16,3 +16,10 @@ inline constexpr auto& CMACCP = STACCP;
 // registration stands and can wait again. 19 and 25 change nothing. After any other failure it is
 // gone and the handle must not be used again; CM_DEALLOCATED_NORMAL: the gateway has ended it.
 u32 VEM_CMACCPTP(u32 handle, u32 seconds, u8* conversation_id, u32* rc);
+
+namespace cpic {
+
+// Such a wait as a time-out: -1 for one without limit, and never more than the largest number.
+i32 in_milliseconds(i32 seconds);
+
+}  // namespace cpic

@@ -11,7 +11,7 @@ namespace accept_conversation_test {
 
 constexpr u32 kForever = 0xFFFFFFFF;
 
-std::string passing(std::string_view id = "S0000001") {
+std::string passing(const std::string& id = "S0000001") {
   return with(header(appc::VEM_REGTP, id), 78, "\0\7"s);
 }
 std::string protected_passing() { return with(passing(), 10, "\x20"); }
@@ -37,7 +37,7 @@ class AcceptConversation : public ConnectTest {
     const std::string bytes = next_message();
     ASSERT_GE(bytes.size(), 80u);
     EXPECT_EQ(bytes[1], appc::DEALLOCATE);
-    EXPECT_EQ(bytes.substr(32, 8), big_endian(appc_rc) + big_endian(vem_rc));
+    EXPECT_EQ(bytes.substr(32, 8), four_bytes(appc_rc) + four_bytes(vem_rc));
   }
 
   u32 handle = 0;
@@ -85,7 +85,7 @@ TEST_F(AcceptConversation, WhatIsNoCallerEndsTheRegistration) {
     const char* error;
   } cases[] = {
       {header(appc::VEM_CANCTP, "H1      "), 18, "474"},
-      {with(header(appc::VEM_CANCTP, "H1      "), 36, big_endian(731)), 18, "731"},
+      {with(header(appc::VEM_CANCTP, "H1      "), 36, four_bytes(731)), 18, "731"},
       {header(appc::RECEIVE, "S0000001"), 20, ""},
       {with(passing(), 0, "\5"), 20, "246"},
       {"short", 20, "239"},

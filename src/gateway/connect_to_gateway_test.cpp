@@ -85,6 +85,13 @@ TEST_F(ConnectToGateway, AHandleIsOpenOrMinusOneAfterAFailure) {
   }
 }
 
+TEST_F(ConnectToGateway, ARequestThatCannotBeWrittenClosesTheConnection) {
+  break_off_before_the_request(&hdl);
+  EXPECT_EQ(connect(), NI_WRITE_FAILED);
+  EXPECT_EQ(error_field(ERR_FLD_RC), std::to_string(NIECONN_BROKEN));
+  EXPECT_EQ(hdl, -1);
+}
+
 TEST_F(ConnectToGateway, ARefusalBringsItsErrorRecord) {
   const std::string record =
       "*ERR*\0"

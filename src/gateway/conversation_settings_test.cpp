@@ -46,6 +46,20 @@ TEST_F(ConversationSettings, TextsTravelInTheirFieldsUpToTheirLimits) {
   }
 }
 
+TEST_F(ConversationSettings, TheHeaderTraceShowsATextAsFarAsItsFieldGoes) {
+  const CapturedTrace trace(2);
+  conv->trace_appchdr = 1;
+  const u32 length = 10;
+  for (const auto set : {STSTPN, STSPLN, STSCSU})
+    ASSERT_EQ(set(id, u"abcdefghij", &length, nullptr), CM_OK);
+  for (const char* line :
+       {"TP          : abcdefgh\n", "TP len      : 10\n", "long TP     : abcdefghij",
+        "LU          : abcdefgh\n", "long LU     : abcdefghij", "Sec Usr     : abcdefghij\n",
+        "SecUsrLn    : 10\n"}) {
+    EXPECT_TRUE(trace.holds(line)) << line;
+  }
+}
+
 TEST_F(ConversationSettings, TypesHaveTheirRanges) {
   for (const auto& [set, code, highest] :
        {std::tuple{&STSCST, 21, 2u}, std::tuple{&STSCT, 23, 1u}}) {

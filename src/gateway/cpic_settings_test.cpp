@@ -1,7 +1,9 @@
 #include "gateway/cpic_settings.h"
 
 #include "gateway/program_arguments.h"
+#include "gateway/start_conversation.h"
 #include "gateway/test_connects.h"
+#include "network/network_settings.h"
 
 namespace connect_test {
 namespace cpic_settings_test {
@@ -91,6 +93,36 @@ TEST_F(CpicSettings, OnlyAConnectedConversationHasASocket) {
   const u32 handle = register_orders();
   EXPECT_EQ(VEM_CMHANDLE(cpic::conversation_at(1)->convid, &socket, nullptr), 0u);
   EXPECT_EQ(static_cast<u32>(socket), handle);
+
+  i32 hdl = -1;
+  EXPECT_EQ(VEM_CMNIHANDLE(bytes_of("12345678"), &hdl, nullptr), 20u);
+  EXPECT_EQ(VEM_CMNIHANDLE(cpic::conversation_at(1)->convid, &hdl, nullptr), 0u);
+  EXPECT_EQ(hdl, cpic::conversation_at(1)->ni_hdl2);
+}
+
+TEST_F(CpicSettings, TheReceiveTypeHasItsRangeInEveryState) {
+  CpicConv* const conv = new_conversation("12345678");
+  conv->state = kStateAccepted;
+  for (const u32 type : {0, 1, 2})
+    EXPECT_EQ(STSRT(conv->convid, &type, nullptr), type < 2 ? 0u : 19u);
+  EXPECT_TRUE(error_field(ERR_FLD_ERROR).ends_with("parameter=receive_type / value=2 )"));
+}
+
+TEST_F(CpicSettings, TheProgramsChoiceOfSocketsWinsOverTheEnvironment) {
+  platform::set_environment("CPIC_USE_UDS", "1");
+  EXPECT_EQ(VEM_CMUSEUDS(0), 0u);
+  EXPECT_EQ(VEM_CMUSEUDS(-1), 19u);
+  NiSetParam(NIP_CONNLOCAL, 1);
+  ASSERT_EQ(cpic::ensure_set_up(false), 0u);
+  EXPECT_EQ(NiGetParam(NIP_CONNLOCAL), 0);
+}
+
+TEST_F(CpicSettings, TheSideInfoFileCanBeSwitchedOffAndOn) {
+  u8 id[8];
+  for (const i32 on : {0, 1}) {
+    EXPECT_EQ(VEM_CMUSESIDEINFO(on, nullptr), 0u);
+    EXPECT_EQ(CMINIT(id, u"", nullptr), on ? 775u : 778u);
+  }
 }
 
 TEST_F(CpicSettings, AGatewayTellsTwoNumbers) {

@@ -43,6 +43,7 @@ TEST(CpicStart, TheOwnHostNameIsCutWithoutATerminator) {
 
 TEST(Versions, AreToldWithoutAStart) {
   EXPECT_EQ(ZopCheckVersionsOfUsedLibsU(), ZOP_OK);
+  EXPECT_EQ(ZopGetVersionU(), 3u);
   u32 release = 0;
   ZopGetPatchLevelU(&release, nullptr, nullptr);
   EXPECT_EQ(release, 6400u);

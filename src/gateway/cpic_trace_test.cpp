@@ -14,10 +14,11 @@ class CpicTrace : public testing::Test {
  protected:
   CpicTrace() { platform::set_environment("CPIC_TRACE_DIR", folder.path.c_str()); }
   bool file_holds(const std::string& part) const {
-    std::ifstream file(folder.path / ("CPICTRC" + std::to_string(platform::process_number())));
+    std::ifstream file(folder.path / name);
     return std::string(std::istreambuf_iterator<char>(file), {}).find(part) != std::string::npos;
   }
   TestFolder folder;
+  std::string name = "CPICTRC" + std::to_string(platform::process_number());
 };
 
 TEST_F(CpicTrace, AZeroInTheEnvironmentDecidesAgainstLaterLevels) {
@@ -54,6 +55,28 @@ TEST_F(CpicTrace, TheSideInfoFileCanSwitchItOn) {
   CMSetCPICTrace();
   EXPECT_EQ(DpTrcGetLevel(), 2);
   EXPECT_TRUE(file_holds("opened by CMSetCPICTrace"));
+}
+
+TEST_F(CpicTrace, AProgramCanDecideAgainstTheEnvironment) {
+  platform::set_environment("CPIC_TRACE", "3");
+  EXPECT_EQ(CpicTrcSetDone(), CM_OK);
+  cpic::set_trace_up(u"later");
+  EXPECT_EQ(DpTrcGetLevel(), 0);
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path));
+}
+
+TEST_F(CpicTrace, AProgramCanNameTheFile) {
+  name = "own";
+  EXPECT_EQ(VEM_CMTRACE(1, u"own"), CM_OK);
+  i32 level = 0;
+  EXPECT_EQ(CpicTrcGetLevel(&level), CM_OK);
+  EXPECT_EQ(level, 1);
+  DpHandle file = nullptr;
+  EXPECT_EQ(CpicTrcGetFile(nullptr), CM_PARAMETER_ERROR);
+  ASSERT_EQ(CpicTrcGetFile(&file), CM_OK);
+  DpTrc(file, u"a line of its own\n");
+  EXPECT_TRUE(file_holds("opened by VEM_CMTRACE"));
+  EXPECT_TRUE(file_holds("a line of its own"));
 }
 
 }  // namespace cpic_trace_test

@@ -127,8 +127,7 @@ TEST_F(ConnectionDriverTest, TheDataOfASecretCallStayOutOfTheTrace) {
 
 TEST_F(ConnectionDriverTest, AnAcceptKeepsToItsOwnArgumentsWhileAnotherThreadBringsOthers) {
   const auto listener = network_test::TestPeer::listening();
-  const std::u16string service =
-      text_from_utf8(std::to_string(network_test::swap_bytes(listener.port())));
+  const std::u16string service = gateway_test::service_of(listener);
   network_test::TestPeer peer;
   std::jthread other([&] {
     peer = listener.accept();
@@ -150,6 +149,9 @@ TEST_F(ConnectionDriverTest, NothingIsKnownBeforeTheFirstConversation) {
   fresh.cpix.last_rc = 4;
   EXPECT_TRUE(narrowed(error_info().status).starts_with("CODE=??? "));
   EXPECT_EQ(zop_cpix_cancel(block, buffer, sizeof buffer, &received, 0), 1);
+  received = 1;
+  zop_cpix_ops.wait(block, buffer, sizeof buffer, &received);
+  EXPECT_EQ(received, 0u);
 }
 
 TEST_F(ConnectionDriverTest, CompressionIsTakenOutOfAHandshakeWhenItIsSwitchedOff) {
@@ -169,6 +171,8 @@ TEST_F(ConnectionDriverTest, QuestionsAboutProtectionNeedAConversation) {
   VEM_UC name[20];
   EXPECT_EQ(zop_cpix_qap_partner_name(handle, name, std::size(name)), 1);
   EXPECT_TRUE(message().starts_with("CPIC-CALL: 'VEM_CMQAPNAME'\n"));
+  EXPECT_EQ(zop_cpix_qap_partner_aclkey(handle, buffer, 100, &received), 1);
+  EXPECT_TRUE(message().starts_with("CPIC-CALL: 'VEM_CMACLKEY'\n"));
   EXPECT_EQ(zop_cpix_qap_mode(0, &mode), 1);
 
   ZOP_ERROR_INFO_EX error = {};

@@ -18,6 +18,14 @@ TEST(GatewayValueNames, AValueShowsAsItsNameOrItsNumber) {
   EXPECT_EQ(GwReqTypeText(17, buffer), u"REMOTE_GATEWAY"s);
   EXPECT_EQ(GwClientTypeText('R', buffer), u"REG"s);
   EXPECT_EQ(GwClientTypeText(5, buffer), u"?"s);
+  EXPECT_EQ(GwConnStateText(6, buffer), u"DISCONNECTED"s);
+  EXPECT_EQ(GwWpStateText(4, buffer), u"DEAD"s);
+  EXPECT_EQ(GwAsGwStateText(3, buffer), u"CONN_PENDING"s);
+  EXPECT_EQ(GwSysStateText(1, buffer), u"CONN_PENDING"s);
+  EXPECT_EQ(GwMonCmdText(21, buffer), u"21"s);
+  EXPECT_EQ(GwMonCmdText(50, buffer), u"SO_KEEPALIVE"s);
+  EXPECT_EQ(GwAppcReqText(2, buffer), u"APPC_RESPONSE"s);
+  EXPECT_EQ(GwConnTypeText(9, buffer), u"CONTAINER"s);
   EXPECT_EQ(GwRcText(0, nullptr), u""s);
 }
 

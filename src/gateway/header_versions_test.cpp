@@ -6,6 +6,8 @@
 #include <numeric>
 #include <vector>
 
+#include "gateway/test_conversation.h"
+
 namespace header_versions_test {
 
 TEST(HeaderVersions, EveryVersionTurnsIntoEveryOtherInFrontOfItsData) {
@@ -34,6 +36,15 @@ TEST(HeaderVersions, AnUnknownVersionChangesNothing) {
   EXPECT_EQ(GwOutCheck(header, 7, &length), header);
   EXPECT_EQ(header[0], 6);
   EXPECT_EQ(length, 80);
+}
+
+TEST(HeaderVersions, AGatewaysOwnHeaderShowsInThreeLines) {
+  const conversation_test::CapturedTrace trace(2);
+  const GwReqHeader header = {1, 2, 3, 4, -5, 6, 7, 8};
+  EXPECT_EQ(GwTraceReqHdr(u">", &header), 0);
+  EXPECT_TRUE(trace.holds("> tid         4             uid  -5           mode  6\n"));
+  EXPECT_TRUE(trace.holds("> appc_ca_blk 2             len  3            rq_id 7\n"));
+  EXPECT_TRUE(trace.holds("> wait_f_answ 8             cmd  1         \n\n"));
 }
 
 }  // namespace header_versions_test

@@ -53,7 +53,7 @@ TEST_F(OtherGatewayConnects, HalfAnOldConnectIsClosedAgain) {
 TEST_F(OtherGatewayConnects, AWorkProcessLearnsTheGatewaysProcess) {
   u32 process = 0;
   const std::u16string field = service + u"   ";
-  for (const auto& [answer, code] : {std::pair{with(acceptance(), 4, big_endian(4711)), 0},
+  for (const auto& [answer, code] : {std::pair{with(acceptance(), 4, four_bytes(4711)), 0},
                                      {refusal(748), 748},
                                      {"short", INVALID_LEN}}) {
     auto gateway = answering(message(answer));
@@ -79,6 +79,23 @@ TEST_F(OtherGatewayConnects, TheLocalGatewayIsThatOfTheSystemNumber) {
   platform::set_environment("VEMSYSTEM", "x9");
   EXPECT_EQ(GwDpNiConnect(&hdl), NIESERV_UNKNOWN);
   EXPECT_NE(error_field(ERR_FLD_ERROR).find("vemgwx9"), std::string::npos);
+  EXPECT_EQ(hdl, -1);
+}
+
+TEST_F(OtherGatewayConnects, ADispatcherIsConnectedOnlyWhenItsRequestHasLeft) {
+  static const TestPeer& gateway = listener;
+  platform::services.service_by_name = [](const char* name, const char*,
+                                          platform::ServiceEntry* entry) {
+    *entry = {name, {}, gateway.port(), "tcp"};
+    return 0;
+  };
+  ASSERT_EQ(GwDpNiConnect(&hdl), 0);
+  peer = listener.accept();
+  EXPECT_EQ(next_message(), with(std::string(64, 0), 0, "\2\x0D"));
+  EXPECT_EQ(NiCloseHandle(std::exchange(hdl, -1)), 0);
+
+  break_off_before_the_request(&hdl);
+  EXPECT_EQ(GwDpNiConnect(&hdl), NIECONN_BROKEN);
   EXPECT_EQ(hdl, -1);
 }
 

@@ -1,6 +1,5 @@
 #include "gateway/registered_server_driver.h"
 
-#include <limits>
 #include <utility>
 
 #include "core/connection_memory.h"
@@ -15,6 +14,7 @@
 #include "gateway/gateway_connection_driver.h"
 #include "gateway/register_program.h"
 
+using cpic::in_milliseconds;
 using cpix::kDone, cpix::kFailed, cpix::kNothingPending;
 
 namespace {
@@ -22,10 +22,6 @@ namespace {
 constexpr i32 kNoLimit = -1;
 
 ZopCntl& connection_of(const ZopDriverBlock* block) { return *zop_get_cntl_any(block->own_handle); }
-
-i32 in_milliseconds(i32 seconds) {
-  return seconds < 0 ? kNoLimit : std::min(seconds, std::numeric_limits<i32>::max() / 1000) * 1000;
-}
 
 CpicQapData protection_of(const ZopRegistration& registration) {
   CpicQapData data = {.version = 0, .mode = kQapModeOff};
@@ -79,6 +75,8 @@ void forget_connect_data(ZopCntl& connection) {
 
   PartnerIdentity& partner = connection.partner;
   set_text(partner.kind, u"3");
+  partner.name[0] = partner.name_length = 0;
+  partner.unicode_metadata = UnicodeMetadata::kNotProbed;
   partner.flag = 0;
   partner.front_end_code_page = {};
   zop_release(partner.code_page_list);

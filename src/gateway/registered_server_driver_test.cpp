@@ -55,6 +55,8 @@ TEST_F(RegisteredDriverTest, NothingThatACallerHasToldOfItselfIsTakenForTheNextO
   set_text(server->statistics.caller, u"ADMIN");
   set_text(server->statistics.caller_client, u"000");
   set_text(server->enqueue_key, u"HIS-LOCKS");
+  server->partner.name_length = set_text(server->partner.name, u"HIS-DEST");
+  server->partner.unicode_metadata = UnicodeMetadata::kNotOffered;
   server->client_id = {.bytes = {static_cast<u8*>(zop_resize(nullptr, 8)), 8}};
   server->format.header_received = server->format.tunnels_unicode = true;
   server->format.first_char_size = server->xml_options = 1;
@@ -66,6 +68,9 @@ TEST_F(RegisteredDriverTest, NothingThatACallerHasToldOfItselfIsTakenForTheNextO
   EXPECT_EQ(narrowed(server->statistics.caller), "");
   EXPECT_EQ(narrowed(server->statistics.caller_client), "");
   EXPECT_EQ(narrowed(server->enqueue_key), "");
+  EXPECT_EQ(narrowed(server->partner.name), "");
+  EXPECT_EQ(server->partner.name_length, 0u);
+  EXPECT_EQ(server->partner.unicode_metadata, UnicodeMetadata::kNotProbed);
   EXPECT_EQ(server->client_id.bytes.length, 0u);
   EXPECT_FALSE(server->format.header_received || server->format.tunnels_unicode);
   EXPECT_EQ(server->format.first_char_size, 2);
@@ -75,6 +80,11 @@ TEST_F(RegisteredDriverTest, NothingThatACallerHasToldOfItselfIsTakenForTheNextO
   set_text(server->enqueue_key, u"THE-PROGRAMS");
   EXPECT_EQ(listen(), -1);
   EXPECT_EQ(narrowed(server->enqueue_key), "THE-PROGRAMS");
+}
+
+TEST_F(RegisteredDriverTest, AnOpenReachesNobody) {
+  EXPECT_EQ(zop_cpix_reg_ops.open(server, &info, block, &options), 0);
+  EXPECT_EQ(cpic::conversations_in_use(), 1);
 }
 
 TEST_F(RegisteredDriverTest, ACutLogonRecordIsNoMessage) {

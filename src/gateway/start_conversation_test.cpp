@@ -53,8 +53,7 @@ class StartConversation : public testing::Test {
 
   TestFolder folder;
   const TestPeer listener = TestPeer::listening();
-  const std::u16string port =
-      text_from_system(std::to_string(network_test::swap_bytes(listener.port())));
+  const std::u16string port = service_of(listener);
   std::vector<TestPeer> peers;
   std::vector<std::string> requests;
   u8 id[8] = {};

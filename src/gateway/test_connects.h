@@ -6,38 +6,26 @@
 #include <string>
 
 #include "gateway/conversation_table.h"
+#include "gateway/counted_network_calls.h"
 #include "gateway/cpic_setup.h"
 #include "gateway/register_program.h"
-#include "network/test_peer.h"
+#include "gateway/test_messages.h"
+#include "network/network_handles.h"
 #include "text/utf8.h"
-#include "trace/error_record.h"
 
 namespace connect_test {
 
+using namespace gateway_test;
 using namespace std::string_literals;
 using network_test::message;
 using network_test::TestPeer;
 
 constexpr VEM_UC kHost[] = u"127.0.0.1";
 
-inline std::string error_field(ErrField field) { return *utf8_from_text(ErrGetFld(field)); }
-
-inline const u8* bytes_of(const char* text) { return reinterpret_cast<const u8*>(text); }
-
-// The bytes with some of them replaced.
-inline std::string with(std::string bytes, std::size_t at, std::string_view others) {
-  return bytes.replace(at, others.size(), others);
-}
-
-inline std::string big_endian(u32 number) {
-  return {static_cast<char>(number >> 24), static_cast<char>(number >> 16),
-          static_cast<char>(number >> 8), static_cast<char>(number)};
-}
-
 inline std::string acceptance() { return with(std::string(64, 0), 54, "\6"); }
-inline std::string refusal(u32 code) { return with(acceptance(), 58, big_endian(code)); }
+inline std::string refusal(u32 code) { return with(acceptance(), 58, four_bytes(code)); }
 
-inline std::string header(u8 request, std::string_view conversation_id) {
+inline std::string header(u8 request, const std::string& conversation_id) {
   return with(with(std::string(80, 0), 0, std::string{6, static_cast<char>(request)}), 40,
               conversation_id);
 }
@@ -54,10 +42,29 @@ class ConnectTest : public testing::Test {
     });
   }
 
-  std::string next_message() const {
-    const std::string length = peer.receive(4);
-    return length.size() == 4 ? peer.receive(appc::get32(bytes_of(length.data()))) : "";
+  // The gateway breaks the next connection off between the connect, which stores the handle, and
+  // the first write: that reads the clock when it is counted.
+  void break_off_before_the_request(const i32* hdl) {
+    static const platform::Services real = platform::services;
+    static GwStatistics record = {.active = 1};
+    static const TestPeer* gateway;
+    static const i32* connection;
+    gateway = &listener;
+    connection = hdl;
+    gw_statistics = &record;
+    platform::services.monotonic_ns = [] {
+      if (*connection == -1) return real.monotonic_ns();
+      platform::services.monotonic_ns = real.monotonic_ns;
+      gateway->accept().reset();
+      platform::SocketWait own = {-1, platform::SOCKET_READABLE, 0};
+      i32 ready = 0;
+      EXPECT_EQ(NiHdlToSock(*connection, &own.socket), 0);
+      EXPECT_EQ(platform::socket_wait({&own, 1}, network_test::kPatience, &ready), 0);
+      return real.monotonic_ns();
+    };
   }
+
+  std::string next_message() const { return next_message_of(peer); }
   // The code of the next request; -1 when the connection has ended.
   int next_request() const {
     const std::string bytes = next_message();
@@ -84,8 +91,7 @@ class ConnectTest : public testing::Test {
   }
 
   TestPeer listener = TestPeer::listening();
-  const std::u16string service =
-      text_from_utf8(std::to_string(network_test::swap_bytes(listener.port())));
+  const std::u16string service = service_of(listener);
   TestPeer peer;
   std::string request;
 };

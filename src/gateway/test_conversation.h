@@ -12,24 +12,14 @@
 #include "gateway/gateway_messages.h"
 #include "gateway/receive_data.h"
 #include "gateway/send_and_end.h"
+#include "gateway/test_messages.h"
 #include "network/network_calls.h"
-#include "network/test_peer.h"
-#include "text/system_names.h"
-#include "trace/error_record.h"
 
 namespace conversation_test {
 
-inline const u8* bytes_of(const char* text) { return reinterpret_cast<const u8*>(text); }
-inline u32 number_at(const std::string& message, u32 offset) {
-  return appc::get32(bytes_of(&message.at(offset + 3) - 3));
-}
-inline std::string four_bytes(std::size_t number) {
-  u8 bytes[4];
-  appc::put32(bytes, static_cast<u32>(number));
-  return {bytes, bytes + 4};
-}
+using namespace gateway_test;
+
 inline u8 request_of(const std::string& message) { return static_cast<u8>(message.at(1)); }
-inline std::string error_field(i32 position) { return system_name(ErrGetFld(position)); }
 
 // An answer of version 6 to the conversation C0000001, with its data as the partner's last piece.
 inline std::string answer_with(u32 rc, const std::string& data = "") {
@@ -42,9 +32,6 @@ inline std::string answer_with(u32 rc, const std::string& data = "") {
     header.replace(52, 12, four_bytes(2) + four_bytes(data.size()) + four_bytes(1));
   header.replace(76, 4, four_bytes(0xFFFF0005));
   return header + data;
-}
-inline std::string with(std::string message, u32 offset, const std::string& bytes) {
-  return message.replace(offset, bytes.size(), bytes);
 }
 
 // All that the trace has written since the start, at the given level.
@@ -85,9 +72,7 @@ class ConversationTest : public testing::Test {
     ASSERT_EQ(STINewConv(u"test", &index), CM_OK);
     conv = cpic::conversation_at(index);
     const auto listener = network_test::TestPeer::listening();
-    const std::u16string port =
-        text_from_system(std::to_string(network_test::swap_bytes(listener.port())));
-    ASSERT_EQ(NiConnect(u"127.0.0.1", port.c_str(), 5000, &conv->ni_hdl), 0);
+    ASSERT_EQ(NiConnect(u"127.0.0.1", service_of(listener).c_str(), 5000, &conv->ni_hdl), 0);
     conv->ni_hdl2 = conv->ni_hdl;
     conv->protocol = appc::REG;
     gateway = listener.accept();
@@ -98,10 +83,7 @@ class ConversationTest : public testing::Test {
   }
 
   void answer(const std::string& message) { gateway.send(network_test::message(message)); }
-  std::string request() {  // empty at the connection's end
-    const std::string length = gateway.receive(4);
-    return length.size() == 4 ? gateway.receive(number_at(length, 0)) : "";
-  }
+  std::string request() { return next_message_of(gateway); }
   // Proves it by a marker, which must be the next thing that the gateway reads.
   bool nothing_was_sent() {
     return NiWrite(conv->ni_hdl, "marker", 6, -1, nullptr) == 0 && request() == "marker";
