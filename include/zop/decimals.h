@@ -16,7 +16,7 @@ extern "C" {
  *             number is rounded to *decimals places; UINT32_MAX takes those of the text and stores
  *             their number.
  * Answers     0; 2 when the number does not fit, and the field is cleared; 3 for another text, and
- *             the field is zero; 4 for a field of 0 bytes. */
+ *             the field is zero; 4 for a field of 0 bytes or a null pointer. */
 ZOP_API int32_t ZopConvertCharToBcdU(const VEM_UC* text, uint32_t text_units, uint32_t* decimals,
                                      uint8_t* packed, uint32_t packed_bytes);
 
@@ -24,7 +24,7 @@ ZOP_API int32_t ZopConvertCharToBcdU(const VEM_UC* text, uint32_t text_units, ui
  * A number that does not fit begins with '*'.
  * Takes       the number of decimals. When it is negative, that many places are rounded to as many
  *             as fit, and zeros at their end left out.
- * Answers     0, or 4 for a field of more than 16 bytes. */
+ * Answers     0, or 4 for a field of more than 16 bytes or a null pointer. */
 ZOP_API int32_t ZopConvertBcdToCharU(const uint8_t* packed, uint32_t packed_bytes, int32_t decimals,
                                      VEM_UC* text, uint32_t text_units);
 

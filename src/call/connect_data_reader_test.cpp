@@ -3,6 +3,7 @@
 #include "call/sign_on_reader.h"
 #include "call/test_partners.h"
 #include "call/travelling_ids.h"
+#include "core/trace_files.h"
 #include "tables/tagged_storage.h"
 
 namespace connect_data_reader_test {
@@ -190,6 +191,20 @@ TEST_F(ConnectData, ClaimedLengthsTakeNoMemory) {
   u32 highest;
   rstg_stat(nullptr, nullptr, nullptr, &highest);
   EXPECT_LT(highest, 1u << 20);
+}
+
+TEST_F(ConnectData, APlainClientIdOfThePartnerTakesThePlaceOfTheProgramsOwn) {
+  const ClientId& id = connection().client_id;
+  ASSERT_EQ(ZopSetClientIdExU(handle, "own", 3), ZOP_OK);
+  ASSERT_EQ(receive(container(kIdClientId, {7, 8})), RCV_OK);
+  EXPECT_EQ(Bytes(id.bytes.data, id.bytes.data + id.bytes.length), (Bytes{7, 8}));
+  EXPECT_TRUE(id.received_plain && !id.received_extended && !id.to_send);
+}
+
+TEST_F(ConnectData, AHandlerWithoutAConnectionSaysSo) {
+  zop_set_trace(0, 1);
+  EXPECT_EQ(ox_zopidle_timeout(999, 4), ZOPGET_NO_HANDLE);
+  EXPECT_TRUE(contains(trace_file(), "ZOP ox_zopidle_timeout> handle 999 not referenced"));
 }
 
 TEST_F(ConnectData, TheProgramsIdsGoOut) {

@@ -60,6 +60,8 @@ TEST_F(ConnectHeaderWriter, ANarrowPartnerIsToldItsOwnCodePage) {
   connection().compression_level = 0;
   EXPECT_EQ(containers_in(first_message()).at(0).data, from_hex("01 01 01 01 01 01 00 00"));
   EXPECT_EQ(connection().compression_level, 0x020Bu);
+  ASSERT_EQ(zop_put_front_end_code_page(handle, code_page_of(u"1160")), ZOPIO_OK);
+  EXPECT_EQ(sent(), (Containers{{0x0016, bytes_of("1160")}}));
 }
 
 TEST_F(ConnectHeaderWriter, SignOnSendsOneProofAndAPasswordOnlyToAnApplicationServer) {

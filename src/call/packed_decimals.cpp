@@ -179,12 +179,13 @@ bool zop_bcd_is_zero(const u8* packed, u32 length) {
 
 int32_t ZopConvertCharToBcdU(const VEM_UC* text, uint32_t count, uint32_t* decimals,
                              uint8_t* packed, uint32_t length) {
+  if (!packed || !decimals || (!text && count != 0)) return kPackInvalidLength;
   return zop_ctobcd(packed, text, length, count, decimals);
 }
 
 int32_t ZopConvertBcdToCharU(const uint8_t* packed, uint32_t length, int32_t decimals, VEM_UC* text,
                              uint32_t size) {
-  if (length > kLongestPacked) return kPackInvalidLength;
+  if (length > kLongestPacked || !packed || !text) return kPackInvalidLength;
   zop_bcdtoc(text, size, packed, length, decimals);
   return 0;
 }

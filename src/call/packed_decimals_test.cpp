@@ -98,6 +98,20 @@ TEST(PackedDecimals, AFieldHasAtMost16Bytes) {
   EXPECT_EQ(error_of([&] { zop_bcdtoc(text, 4, packed, 17, 0); }).id, u"CONVT_CALL_ERROR");
 }
 
+TEST(PackedDecimals, NullPointersAreRefused) {
+  u8 packed[1] = {0x1C};
+  VEM_UC text[2];
+  u32 decimals = 0;
+  EXPECT_EQ(ZopConvertCharToBcdU(nullptr, 1, &decimals, packed, 1), 4);
+  EXPECT_EQ(ZopConvertCharToBcdU(u"2", 1, nullptr, packed, 1), 4);
+  EXPECT_EQ(ZopConvertCharToBcdU(u"2", 1, &decimals, nullptr, 1), 4);
+  EXPECT_EQ(ZopConvertBcdToCharU(nullptr, 1, 0, text, 2), 4);
+  EXPECT_EQ(ZopConvertBcdToCharU(packed, 1, 0, nullptr, 2), 4);
+  EXPECT_EQ(packed[0], 0x1C);
+  EXPECT_EQ(ZopConvertCharToBcdU(nullptr, 0, &decimals, packed, 1), 0);  // an empty text
+  EXPECT_EQ(packed[0], 0x0C);
+}
+
 TEST(PackedDecimals, UnpacksEveryHalfByte) {
   const u8 packed[] = {0x12, 0x3D};
   std::u16string text(6, u'?');

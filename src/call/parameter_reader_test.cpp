@@ -1,5 +1,6 @@
 #include "call/parameter_reader.h"
 
+#include "call/blob_values.h"
 #include "call/call_hooks.h"
 #include "call/test_partners.h"
 #include "call/test_structures.h"
@@ -214,6 +215,16 @@ TEST_F(ParameterReader, ABlobOfAnotherKindIsTheProgramsMistake) {
   EXPECT_EQ(blob.length, 5u);
   EXPECT_EQ(ZopResizeBlobU(&blob, 0), ZOP_OK);
   EXPECT_EQ(blob.data, nullptr);
+  EXPECT_EQ(error_of([&] { resizeBlob(&blob, 3); }).id, u"CALL_FUNCTION_BLOB_TYPE");
+  blob.subkind = ZOPTYPE_BYTE;
+  resizeBlob(&blob, 3);
+  EXPECT_EQ(blob.length, 3u);
+  const auto without_memory = [&] {
+    const FailingAllocation failing(1);
+    resizeBlob(&blob, 500);
+  };
+  EXPECT_EQ(error_of(without_memory).id, u"CALL_FUNCTION_BLOB_NO_MEMORY");
+  resizeBlob(&blob, 0);
   blob.kind = 1;
   EXPECT_EQ(error_of([&] { ZopResizeBlobU(&blob, 1); }).id, u"CALL_FUNCTION_BLOB_CLASS");
 }

@@ -50,9 +50,14 @@ bool zop_settle_tables(ZOP_TABLE* tables) {
       if (copy_tab(&entry) != 0) return false;
       if (entry.itmode == ZOP_ITMODE_KEEPALIVE) entry.newitab = kMadeToKeep;
     }
-    if (entry.ithandle != nullptr && is_empty(entry.ithandle)) ItFreeU(entry.ithandle);
   }
   return true;
+}
+
+void zop_free_empty_tables(const ZOP_TABLE* tables) {
+  for (const ZOP_TABLE& entry : entries(tables)) {
+    if (entry.ithandle != nullptr && is_empty(entry.ithandle)) ItFreeU(entry.ithandle);
+  }
 }
 
 void zop_hand_tables_on(const ZOP_TABLE* tables) {

@@ -17,9 +17,11 @@ enum TableOrigin : u32 {
 
 // Before the receive: none has come yet.
 void zop_expect_tables(ZOP_TABLE* tables);
-// After it: copies those of kSharedByValue and those that another entry holds too, and frees the
-// memory of empty ones. False without memory.
+// After it: copies those of kSharedByValue and those that another entry holds too. False without
+// memory.
 bool zop_settle_tables(ZOP_TABLE* tables);
+// Their memory. Only after zop_expect_tables: else an entry that has not come may hold anything.
+void zop_free_empty_tables(const ZOP_TABLE* tables);
 
 // When it has failed: leaves only the tables that the program is to free, each in one entry.
 void zop_abandon_tables(ZOP_TABLE* tables);

@@ -97,7 +97,9 @@ ReceiveResult zop_getdata_body(ZOP_HANDLE handle, const ZOP_PARAMETER* importing
                                ZOP_TABLE* tables) {
   zop_expect_tables(tables);
   ZopFindCtx places = {.first = importing, .tables = tables, .create_tables = true};
-  return receive_data(handle, places);
+  const ReceiveResult result = receive_data(handle, places);
+  if (result == RCV_OK) zop_free_empty_tables(tables);
+  return result;
 }
 
 IoCode zop_send_data_body(ZOP_HANDLE handle, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables) {

@@ -9,6 +9,8 @@
 #include "call/test_conversation.h"
 #include "core/connection_options.h"
 #include "core/test_containers.h"
+#include "core/trace_files.h"
+#include "platform/failing_allocations.h"
 
 namespace server_data_test {
 
@@ -53,7 +55,7 @@ class Serving : public ConversationTest {
 
 TEST_F(Serving, InstalledFunctionsAreServedWhileTheProgramWaitsForAName) {
   zop_call_hooks.dispatch_internal = dispatch_ping;
-  for (const VEM_UC* called : {u"PING", u"PING", u"Z_A  ", u"PING", u"Z_B"}) {
+  for (const VEM_UC* called : {u"PING", u"PING", u"Z_A  ", u"PING", u"Z_B", u"PING", u"Z_CUT"}) {
     partner.serve(call_of(called));
   }
   ASSERT_EQ(ZopGetNameU(server, name), ZOP_OK);
@@ -63,6 +65,10 @@ TEST_F(Serving, InstalledFunctionsAreServedWhileTheProgramWaitsForAName) {
   EXPECT_EQ(ZopGetNameExU(server, name), ZOP_SYSTEM_CALLED);
   ASSERT_EQ(ZopGetNameExU(server, name), ZOP_OK);
   EXPECT_EQ(TextView(name), u"Z_B");
+  ASSERT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_OK);
+  EXPECT_EQ(ZopGetLongNameExU(server, name, 4), ZOP_SYSTEM_CALLED);
+  ASSERT_EQ(ZopGetLongNameExU(server, name, 4), ZOP_OK);
+  EXPECT_EQ(TextView(name), u"Z_C");
   ASSERT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_OK);
   EXPECT_EQ(ZopGetNameU(server, name), ZOP_CLOSED);
 }
@@ -210,12 +216,34 @@ TEST_F(Serving, TheCallbackIsAskedForEachNameUntilItHandsOutArrays) {
            : arrived == u"B" ? ZOP_TAKE_ARRAYS
                              : ZOP_TAKE_NOTHING;
   };
+  zop_set_trace(0, 3);
   ASSERT_EQ(get_data_with(server, callback), ZOP_OK);
   EXPECT_EQ(asked, (std::vector<std::u16string>{u"UNWANTED", u"X", u"A", u"B"}));
+  const std::string trace = trace_file();
+  EXPECT_TRUE(
+      contains(trace, "ZopGetDynamicData Received ...\n>PD>parameter = X, (ZOPTYPE_INT,4)"));
+  EXPECT_TRUE(contains(trace, "Received ...\n>TD>table = A, (ZOPTYPE_INT,4), fill: 2"));
+  EXPECT_FALSE(contains(trace, "table = B"));
   EXPECT_EQ((std::array{x, n}), (std::array{5, 6}));
   ASSERT_EQ(ZopSendDataU(server, nullptr, tables), ZOP_OK);
   EXPECT_EQ(sent(kIdLine).size(), 3u);
   EXPECT_EQ(tables[0].ithandle, nullptr);
+}
+
+TEST_F(Serving, TheCallbacksTablesThatDoNotComeAreLeftAlone) {
+  take(call_of(u"F", numbers(u"A", 1, 1)));
+  const OwnedTable own(ItCreateU(u"B", 4, 0, 0));
+  ItAppLineU(own.get());
+  ItDelLineU(own.get(), 1);
+  ASSERT_NE(own->body, nullptr);
+  tables[1].ithandle = own.get();  // it might as well be one that the last call has deleted
+  const auto callback = [&](TextView, ZOP_PARAMETER**, ZOP_TABLE** table) -> i32 {
+    *table = tables;
+    return ZOP_TAKE_ARRAYS;
+  };
+  ASSERT_EQ(get_data_with(server, callback), ZOP_OK);
+  EXPECT_NE(own->body, nullptr);
+  EXPECT_EQ(ZopSendDataU(server, nullptr, tables), ZOP_OK);
 }
 
 TEST_F(Serving, AFrontEndInstallsTheStructureThatThePartnerDescribes) {
@@ -243,6 +271,41 @@ TEST_F(Serving, AFrontEndInstallsTheStructureThatThePartnerDescribes) {
   EXPECT_EQ(lengths[0], 8u);
   EXPECT_EQ(structure.number, 9);
   EXPECT_EQ(zop_structure_of(TypeHandleToRudi(described.type))->names(), u"CODE\tF2_I4\t");
+}
+
+TEST_F(Serving, TheStructureOfANarrowPartnerIsInstalledInBothLayouts) {
+  ASSERT_EQ(ox_drvstate(&connection().driver, kEventTypeInformation), 0);
+  const Bytes narrow = container(kIdProtocolHeader, {1, 1, 1, 1, 1, 1, 0, 0});
+  take(narrow + container(kIdCall) + container(kIdFunctionName, {'F'}) +
+       container(kIdStructureDescription, {5, ZOPTYPE_CHAR, 1, ZOPTYPE_PADDING, 3, ZOPTYPE_CHAR, 3,
+                                           ZOPTYPE_PADDING, 1, ZOPTYPE_INT, 4}) +
+       container(kIdParameterName, {'S'}) +
+       container(kIdValue, {'a', 0, 0, 0, 'b', 'c', 'd', 0, 9, 0, 0, 0}) + container(kIdEnd));
+  const OwnedTable fields(ItCreateU(u"FIELDS", sizeof(FrontEndField), 0, 0));
+  Bytes structure(16, 0xEE);
+  ZOP_PARAMETER described = {u"S", 1, 0, 16, structure.data()};
+  u32 lengths[3] = {};
+  const auto install = [&] {
+    return ZopGetMetaDaten4GUIU(server, fields.get(), lengths, &described.type);
+  };
+  const auto callback = [&](TextView, ZOP_PARAMETER** place, ZOP_TABLE**) -> i32 {
+    {
+      const FailingAllocation failing(1);
+      EXPECT_EQ(install(), ZOP_MEMORY_INSUFFICIENT);
+    }
+    zop_set_trace(server, 1);
+    EXPECT_EQ(install(), ZOP_OK);
+    *place = &described;
+    return ZOP_TAKE_PARAMETER;
+  };
+  ASSERT_EQ(get_data_with(server, callback), ZOP_OK);
+  EXPECT_EQ(lengths[0], 16u);
+  EXPECT_EQ(structure, (Bytes{'a', 0, 0, 0} + bytes_of(u"bcd") + Bytes{0, 0, 9, 0, 0, 0}));
+  EXPECT_EQ(zop_structure_of(TypeHandleToRudi(described.type))->names(), u"F1_C1\tF2_C3\tF3_I4\t");
+  const std::string trace = trace_file();
+  EXPECT_TRUE(contains(trace, "field 1 t:X, padd to %4, lenB1 3, lenB2 2\n"));
+  EXPECT_TRUE(contains(trace, "Skip padding on field 3 t:X, ignored len 1\n"));
+  EXPECT_TRUE(contains(error_file(), "ZopGetMetaDaten4GUI: No Memory for itUFields\n"));
 }
 
 TEST_F(ConversationTest, AnAbortReachesTheCallerAsItsErrorMessage) {

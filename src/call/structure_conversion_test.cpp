@@ -260,6 +260,16 @@ TEST_F(StructureConversion, ViewsConvertLikePlans) {
             kValueConverted);
   EXPECT_EQ(back, narrow);
 
+  std::ranges::fill(bytes, 0);
+  const i64 distance = std::intptr_t(back.data()) - std::intptr_t(bytes.data());
+  const auto convert_in = [&](i64 expected_distance) {
+    return zop_convert_struct_in(&connection, bytes.data(), back.data(), sources, targets, count,
+                                 true, expected_distance);
+  };
+  EXPECT_EQ(convert_in(-distance), kValueMisplaced);
+  EXPECT_EQ(convert_in(distance), kValueConverted);
+  EXPECT_EQ(bytes, own);
+
   partner(2, u"4102");
   value.address = bytes.data();
   value.received = 20;
@@ -285,6 +295,11 @@ TEST_F(StructureConversion, EachTypeHasItsInitialContents) {
     EXPECT_EQ(zop_clear_value(&value, 2), type == ZOPTYPE_STRING ? ZOPGET_CONVERSION : ZOPGET_OK);
     EXPECT_EQ(bytes, expected) << type;
   }
+  Bytes bytes(20, kOld);
+  ZopValueInfo value;
+  zop_valinfo_set_type(&value, bytes.data(), 20, ZOPTYPE_STRUCTURE, TypeHandleToRudi(record));
+  EXPECT_EQ(zop_clear_value(&value, 1), ZOPGET_OK);
+  EXPECT_EQ(bytes, (bytes_of(u"   ") + Bytes(6, 0) + bytes_of(u"00") + Bytes{0, 0x0C, 0, 0}));
 }
 
 TEST_F(StructureConversion, AFrontEndGetsTheFieldsWithoutPadding) {

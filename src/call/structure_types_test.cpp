@@ -80,6 +80,12 @@ TEST_F(StructureTypes, OnlyEqualStructuresShareAHandle) {
   const ZOP_TYPEHANDLE texts = install({{u"A", ZOPTYPE_CHAR, 2}, {u"B", ZOPTYPE_CHAR, 2}});
   EXPECT_EQ(install({a, b}), numbers);
   EXPECT_NE(renamed, numbers);
+  u32 installed;
+  double lookups, hits, other;
+  zop_type_index_stats(&installed, &lookups, &hits, &other, &other, &other, &other);
+  EXPECT_EQ(installed, 3u);
+  EXPECT_EQ(hits, 1);
+  EXPECT_GE(lookups, 4);
   EXPECT_NE(install({{u"P", ZOPTYPE_BCD, 8, 2}}), install({{u"P", ZOPTYPE_BCD, 8, 3}}));
   EXPECT_EQ(install({{u"S", numbers}}), install({{u"S", renamed}}));
   EXPECT_NE(install({{u"S", numbers}}), install({{u"S", texts}}));
@@ -147,6 +153,16 @@ TEST_F(StructureTypes, TheLineOfATableBecomesItsType) {
   zop_valinfo_set_type(&value, nullptr, 4, ZOPTYPE_ITAB, zop_type_make_rudi(ZOPTYPE_ITAB));
   EXPECT_EQ(value.type, ZOPTYPE_STRUCTURE);
   EXPECT_EQ(zop_type_of_rudi(value.description.descriptor), ZOPTYPE_ITAB);
+}
+
+TEST(TypeCodes, CodesHaveNames) {
+  const std::pair<u32, TextView> cases[] = {
+      {0, u"ZOPTYPE_CHAR"}, {11, u""}, {30, u"ZOPTYPE_XSTRING"}, {31, u"*****"}};
+  for (const auto& [code, expected] : cases) {
+    const VEM_UC* name = nullptr;
+    ASSERT_EQ(zop_type_name(code, &name), 0u);
+    EXPECT_EQ(name, expected);
+  }
 }
 
 TEST(TypeCodes, LettersNameTypes) {

@@ -9,6 +9,7 @@
 #include "core/trace_files.h"
 #include "tables/attempt.h"
 #include "tables/raise.h"
+#include "tables/table_operations.h"
 #include "tables/table_storage.h"
 
 using namespace deltas;
@@ -70,6 +71,19 @@ bool wants_changes(const DeltaObject& object) {
 void log_event(Registration at, u32 operation) {
   if (at.object->is_shared()) append_to_log(*at.registry, {at.id, operation, 0, 0});
   if (operation == kDeltaDiscard) remove(at);
+}
+
+u32 tell_of_move(ZOP_HANDLE handle, ZOP_HANDLE other, bool where_chain_begins) {
+  const ZopCntl* connection = active_connection(handle);
+  if (!connection || !connection->delta.registry) return 0;
+  const LockGuard guard(lock);
+  u32 told = 0;
+  for (const auto& [id, object] : connection->delta.registry->objects) {
+    if (object.discarded || (object.head->lgHANDLE == handle) != where_chain_begins) continue;
+    ox_tDetachHook(table_of(object.head), other);
+    ++told;
+  }
+  return told;
 }
 
 }  // namespace
@@ -177,8 +191,9 @@ void delta_detach_head(ZOP_HANDLE handle) {
 }
 
 void delta_log_reset(ZOP_HANDLE handle) {
-  const ZopCntl* connection = zop_get_usable_cntl(handle);
+  ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection || !connection->delta.registry) return;
+  connection->delta.receiving_thread = 0;
   const LockGuard guard(lock);
   DeltaRegistry& registry = *connection->delta.registry;
   for (const DeltaLogEntry& entry : registry.log) {
@@ -193,6 +208,14 @@ void delta_mark_discarded(ZOP_HANDLE handle, u32 id) {
   if (!active_connection(handle)) return;
   const LockGuard guard(lock);
   if (const Registration known = find({handle, id})) known.object->discarded = true;
+}
+
+u32 delta_unlink_head(ZOP_HANDLE handle, ZOP_HANDLE other) {
+  return tell_of_move(handle, other, true);
+}
+
+u32 delta_unlink_leaf(ZOP_HANDLE handle, ZOP_HANDLE other) {
+  return tell_of_move(handle, other, false);
 }
 
 std::optional<DeltaObject> get_object_by_handle(ZOP_HANDLE handle, u32 id) {

@@ -120,6 +120,11 @@ void delta_detach_head(ZOP_HANDLE handle);
 void delta_log_reset(ZOP_HANDLE handle);  // the log alone
 void delta_mark_discarded(ZOP_HANDLE handle, u32 id);
 
+// Tell tables that they have moved to another connection (ox_tDetachHook), and answer how many:
+// those whose chain begins on this one, and those whose chain passes it later. The objects stay.
+u32 delta_unlink_head(ZOP_HANDLE handle, ZOP_HANDLE other);
+u32 delta_unlink_leaf(ZOP_HANDLE handle, ZOP_HANDLE other);
+
 // The state of an object at this moment; none for an id that has never been given.
 std::optional<DeltaObject> get_object_by_handle(ZOP_HANDLE handle, u32 id);
 

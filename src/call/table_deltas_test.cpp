@@ -182,6 +182,36 @@ TEST_F(TableDeltas, EachConnectionHearsOfAChangeButTheOneThatBroughtIt) {
   EXPECT_EQ(ids_of(log(third)), (Ids{kIdDeltaLog, kIdDeltaLogMore, kIdDeltaData}));
 }
 
+TEST_F(TableDeltas, TablesAreToldOfAMoveByTheirPlaceInTheChain) {
+  const ZOP_HANDLE second = open();
+  for (const ZOP_HANDLE on : {handle, second}) share(table, on);
+  share(table_with(1));
+  EXPECT_EQ(delta_unlink_head(handle, second), 2u);
+  EXPECT_EQ(delta_unlink_leaf(handle, second), 0u);
+  EXPECT_EQ(delta_unlink_head(second, handle), 0u);
+  EXPECT_EQ(delta_unlink_leaf(second, handle), 1u);
+  delta_mark_discarded(handle, 2);
+  EXPECT_EQ(delta_unlink_head(handle, second), 1u);
+}
+
+TEST_F(TableDeltas, ATableWhoseChangesAreDroppedGoesWholeAgain) {
+  ITAB_H unchanged = table_with(1);
+  share(table);
+  share(unchanged);
+  ItAppLineU(table);
+  delta_set_enabled(handle, true);
+  delta_log_reset(handle);
+  EXPECT_FALSE(delta_set_enabled(handle, false));  // logging had resumed
+  EXPECT_EQ(log(), Containers{});
+  EXPECT_EQ(send(table).at(1), about(kIdDeltaRequest, 1));
+  EXPECT_EQ(send(unchanged).at(1), about(kIdTableObject, 2));
+
+  delta_mark_discarded(handle, 2);
+  ItAppLineU(unchanged);
+  EXPECT_EQ(log(), Containers{});
+  EXPECT_EQ(send(unchanged).at(1), about(kIdDeltaRequest, 2));
+}
+
 TEST_F(TableDeltas, ALaterConnectionWithTheHandleKnowsNothingOfTheTable) {
   share(table);
   ox_zopfree(handle, u"test", __LINE__);

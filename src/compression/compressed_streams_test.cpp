@@ -77,6 +77,15 @@ TEST(CompressionDebugTest, DumpsKeepTheirColumns) {
   EXPECT_EQ(collected_lines,
             "        20 |                               61 6263646566 |               abcdef\n"
             "        40 | 00c8                                        | ..\n");
+
+  const Bytes stream = compressed({'a', 'b', 'c'}, CS_LZC).bytes;
+  EXPECT_EQ(CsRHeadVersion(stream.data()), 1);
+  decompressed(stream);
+  for (const char* dump : {"    compr: original data: len = 3\n         0 | 616263 ",
+                           "    decompr: original data: len = 3\n         0 | 616263 ",
+                           "         0 | 0300000011 1f9d8d"}) {
+    EXPECT_NE(collected_lines.find(dump), std::string::npos) << dump << collected_lines;
+  }
   CsRSetDebug(0, nullptr);
 }
 
