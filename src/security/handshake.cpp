@@ -65,6 +65,13 @@ bool acknowledges_the_old_way(const QAP_HDL* session) {
   return std::string_view(session->peer_adapter_text).find("qapxxiad") != std::string_view::npos;
 }
 
+// Whether a partner with this side's watermark can have a reason to renew the context. Its clock
+// may differ, and Kerberos grants an acceptor five minutes more.
+bool nears_its_end(u32 context_left) {
+  constexpr u32 kLeeway = 900;
+  return context_left <= qap.refresh_watermark + kLeeway;
+}
+
 // ---- The initiator -----------------------------------------------------------------------------
 i32 send_first_init(QAP_HDL* session, QapSessionState state) {
   session->state = state;
@@ -104,6 +111,8 @@ void follow_acceptors_limits(QAP_HDL* session, const QapParsedFrame& frame) {
 }
 
 i32 take_start_request(QAP_HDL* session, const QapParsedFrame& frame) {
+  // An acceptor that has sent data has a context, and would ask for a refresh.
+  if (session->last_received_qop != QAP_QOP_NONE) return unexpected(session, frame);
   follow_acceptors_limits(session, frame);
   if (session->state == QAP_STATE_INITIATING) return QAP_OK;  // it has crossed the INIT
   if (session->state > QAP_STATE_DO_INITIATE) {
@@ -124,7 +133,7 @@ i32 take_refresh_request(QAP_HDL* session) {
       session->refresh_watermark > kInitiatorsPause) {
     session->refresh_watermark -= kInitiatorsPause;
   }
-  if (is_worth_a_refresh(context_left, credentials_left)) {
+  if (nears_its_end(context_left) && is_worth_a_refresh(context_left, credentials_left)) {
     session->state = QAP_STATE_DO_INI_REFR;
     return begin_handshake(session);
   }
@@ -213,9 +222,23 @@ i32 check_target(QAP_HDL* session, QapBytes key, bool* is_meant) {
   return QAP_OK;
 }
 
+// The first INIT of any other connection of the same initiator passes for a refresh. Between two
+// exchanges that does no harm; within one, that connection would finish the message or get the
+// reply.
+i32 check_time_of_refresh(QAP_HDL* session, const QapParsedFrame& frame) {
+  if (session->state != QAP_STATE_ESTABLISHED || !session->partner_spoke_last) return QAP_OK;
+  u32 context_left = 0;
+  if (const i32 code = QapPContextTime(session, &context_left)) return code;
+  if (nears_its_end(context_left)) return QAP_OK;
+  QAP_TRACE_ERROR("%s(): refresh within a message, and %s before the end (QAP_REF_WATERMARK)\n",
+                  kFrameIn, QapLifetimeText(context_left));
+  return unexpected(session, frame);
+}
+
 i32 enter_accepting(QAP_HDL* session, const QapParsedFrame& frame) {
   if (frame.is_refresh() &&
       (session->state == QAP_STATE_ESTABLISHED || session->state == QAP_STATE_DO_ACC_REFR)) {
+    if (const i32 code = check_time_of_refresh(session, frame)) return code;
     QAP_TRACE(3, "%s(): ACCEPTING security context refresh cycle\n", kFrameIn);
     if (const i32 code = QapPReplaceContext(session, QAP_STATE_DO_ACC_REFR)) return code;
     session->state = QAP_STATE_ACC_REFR;
@@ -335,6 +358,8 @@ i32 consider_refresh(QAP_HDL* session) {
   u32 context_left = 0;
   if (const i32 code = QapPContextTime(session, &context_left)) return code;
   if (i64{context_left} > session->refresh_watermark) return QAP_OK;
+  // Within a message, a partner with a lower watermark would not yet believe it.
+  if (!session->partner_spoke_last && context_left > kQapLowestWatermark) return QAP_OK;
   lower_watermark(session, context_left);
 
   if (session->role == QAP_ACCEPT) {

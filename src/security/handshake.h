@@ -10,6 +10,9 @@
 // A refresh is the same with a flag, and is begun by whoever is about to send when the context
 // nears its end. The initiator, whose credentials decide, may answer a request with REJECTED.
 //
+// Nothing proves who has sent these frames, and nothing ties a new context to the old one but the
+// two names. So a renewal that nobody can have a reason for is refused where it could do harm.
+//
 // Inside the layer: under its lock, with an adapter loaded. A frame for the partner is left in the
 // session's frame buffer.
 #pragma once

@@ -82,6 +82,7 @@ i32 send_established(QAP_HDL* session, QapBytes data, bool* is_taken) {
     if (const i32 code = consider_refresh(session)) return code;
     if (session->state != QAP_STATE_ESTABLISHED) return begin_handshake(session);
     if (const i32 code = send_data(session, data)) return code;
+    session->partner_spoke_last = false;
   }
   *is_taken = true;
   return QAP_OK;
@@ -169,6 +170,7 @@ i32 take_data(QAP_HDL* session, const QapParsedFrame& frame, QapBytes* data) {
     follow_first_data(session, level);
   }
   session->last_received_qop = level;
+  session->partner_spoke_last = true;
   return level < session->qop.min ? QAPERR_INSECURE : QAP_OK;
 }
 

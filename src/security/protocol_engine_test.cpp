@@ -402,6 +402,32 @@ TEST_F(Engine, RenewsOnlyWhereThatGainsTimeAndOnlyWithTheSamePartner) {
   EXPECT_STREQ(pair.server->peer_name.text, "p:alice");
 }
 
+TEST_F(Engine, NobodyOnTheWayBringsARenewalAboutBeforeItsTime) {
+  const auto refresh_of_another = [] {
+    std::string init = Pair().client.output("x").frame;
+    init[23] |= kQapRefreshFlag;
+    return init;
+  };
+  const Pair pair;
+  pair.call();
+  EXPECT_EQ(pair.server.input(refresh_of_another()).code, QAPERR_WRONG_FRAME);
+  pair.reply();
+  EXPECT_EQ(pair.client.input(forged(FR_INIT_REQ)).code, QAPERR_WRONG_FRAME);
+  EXPECT_EQ(type_of(pair.client.input(forged(FR_INIT_REQ, "", "", kQapRefreshFlag)).frame),
+            FR_REJECTED);
+  EXPECT_EQ(pair.call(), "DATA_WRAP=hello");
+}
+
+TEST_F(Engine, ASideWithAHigherWatermarkRenewsWhenItsNextMessageBegins) {
+  const Pair pair;
+  pair.call();
+  pair.client->refresh_watermark = 21600;
+  mechanism->clock += 20000;
+  EXPECT_EQ(pair.call(), "DATA_WRAP=hello");
+  pair.reply();
+  EXPECT_EQ(pair.call(), "INIT ACCEPT DATA_WRAP=hello");
+}
+
 TEST_F(Engine, TakesAllFramesOfOneInput) {
   const Pair pair;
   pair.call();
@@ -555,11 +581,13 @@ class EngineWithKerberos : public testing::Test {
 TEST_F(EngineWithKerberos, EitherSideRenewsAndASessionMoves) {
   Pair pair;
   EXPECT_EQ(pair.call(), "INIT ACCEPT DATA_WRAP=hello");
+  pair.reply();
   pair.client->refresh_watermark = 2000;
   EXPECT_EQ(pair.call(), "INIT ACCEPT DATA_WRAP=hello");
   ASSERT_EQ(import_into(&pair.server, exported(&pair.server, false)), 0);
   EXPECT_EQ(pair.reply(), "DATA_WRAP=hello");
   EXPECT_STREQ(pair.server->peer_name.text, "p:alice@ZOP.TEST");
+  pair.call();
   pair.server->refresh_watermark = 2000;
   EXPECT_EQ(pair.reply(), "INIT_REQ INIT ACCEPT INIT_ACK DATA_WRAP=hello");
 }

@@ -209,7 +209,8 @@ struct QAP_HDL {
   GssCredentials credentials;  // while establishing
   i32 refresh_watermark = 0;   // seconds; -1: no refresh
   bool context_may_move = false;
-  bool init_requested = false;  // an INIT_REQ exchange is open
+  bool init_requested = false;      // an INIT_REQ exchange is open
+  bool partner_spoke_last = false;  // so its message may be unfinished, or not yet answered
 
   QapNameRec own_name;
   QapNameRec peer_name;  // the target, the only partner to accept, or the authenticated one
@@ -257,6 +258,8 @@ enum QapProgramType : i32 {
   QAP_PROGRAM_PLAIN = 0,   // accepts, or converts names; needs no credentials to start
   QAP_PROGRAM_CLIENT = 5,  // initiates
 };
+
+constexpr i32 kQapLowestWatermark = 600;  // and the usual one
 
 struct QapProcess {
   bool initialised = false;

@@ -16,7 +16,6 @@ namespace {
 constexpr char kTraceModule[] = "qapxxpar";
 constexpr char kStart[] = "QapInit";
 constexpr std::size_t kLongestIniValue = 254;
-constexpr i32 kLowestWatermark = 600;
 constexpr i32 kHighestWatermark = 21600;
 
 constinit LibraryName library_name = {};
@@ -40,7 +39,7 @@ const char* level_name(i32 level) {
 
 void read_lifetimes() {
   qap.refresh_watermark = std::clamp(number_from_environment("QAP_REF_WATERMARK", 0),
-                                     kLowestWatermark, kHighestWatermark);
+                                     kQapLowestWatermark, kHighestWatermark);
   QAP_TRACE(2, "%s(): security context refresh watermark at %s\n", kStart,
             QapLifetimeText(qap.refresh_watermark));
 

@@ -49,7 +49,8 @@ struct Image {
   u8 integrity_available;
   u8 context_may_move;
   u8 init_requested;
-  u8 unused[2];
+  u8 partner_spoke_last;
+  u8 unused;
   NameImage own_name;
   NameImage peer_name;
   char peer_adapter_text[kQapAdapterTextSize];
@@ -82,6 +83,7 @@ void pair_fields(I& image, S& session, Copy copy) {
   copy(image.integrity_available, session.integrity_available);
   copy(image.context_may_move, session.context_may_move);
   copy(image.init_requested, session.init_requested);
+  copy(image.partner_spoke_last, session.partner_spoke_last);
   copy(image.peer_adapter_text, session.peer_adapter_text);
   copy(image.own_name.key_length, session.own_name.key_length);
   copy(image.own_name.type, session.own_name.type);
