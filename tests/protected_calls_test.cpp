@@ -3,9 +3,11 @@
 #include <dlfcn.h>
 
 #include <fstream>
+#include <future>
 #include <sstream>
 
 #include "remote_calls.h"
+#include "stand_in/gateway_messages.h"
 #include "stand_in/kerberos_realm.h"
 #include "stand_in/test_mechanism.h"
 
@@ -206,16 +208,28 @@ TEST_F(ProtectedCalls, WhoeverAsksForProtectionSendsNothingInTheClear) {
 }
 
 struct DeveloperTrace {
-  DeveloperTrace() { setenv("CPIC_TRACE", "3", 1); }  // before the library starts
+  DeveloperTrace() {  // before the library starts
+    for (const char* variable : {"CPIC_TRACE", "CPIC_TRACE_RAW", "ZOP_TRACE", "ZOP_TRACE_DUMP"}) {
+      setenv(variable, "3", 1);
+    }
+  }
 };
 struct TracedProtectedCalls : DeveloperTrace, ProtectedCalls {};
 
 TEST_F(TracedProtectedCalls, ShowNoneOfTheirData) {
+  ZopInstallTransactionControlU([](const VEM_UC*) { return 0; }, [](const VEM_UC*) {},
+                                [](const VEM_UC*) {}, [](const VEM_UC*) {});
   register_server("-Q2");
   for (const Partner partner : {Partner::kRegistered, Partner::kStarted}) {
     for (const char* quality : {"2", "3"}) {
       const ZOP_HANDLE connection = open("TRACE=1 QAP_QOP="s + quality, partner);
       EXPECT_EQ(echo(connection, kSecret), kSecret);
+      if (partner == Partner::kStarted) {  // recorded at one end, and played back at the other
+        VEM_UC tid[25] = {}, text[] = u"zzzzzzzz";
+        const ZOP_PARAMETER value[] = {{u"TEXT", 4, ZOPTYPE_CHAR, 16, text}, ZOP_PARAM_END};
+        ZopCreateLocalTransIDU(tid);
+        EXPECT_EQ(ZopIndirectCallExU(connection, u"Z_ECHO", value, nullptr, tid), ZOP_OK);
+      }
       ZopCloseU(connection);
     }
   }
@@ -291,6 +305,72 @@ TEST_F(ProtectedCalls, NothingThatSomebodyOnTheWayDoesReachesAProgram) {
       }
     }
   }
+  site.gateway().misbehave({});
+}
+
+// A frame that needs no key, and that every session answers with another.
+Bytes small_talk(const Bytes& like) {
+  Bytes frame(like.begin(), like.begin() + 24);
+  frame[8] = 20;
+  stand_in::set_number(frame, 10, 2, 24);
+  std::fill(frame.begin() + 12, frame.end(), 0);
+  return frame;
+}
+
+// The first frame of a second connection passes for a renewal of the first, whose server has read
+// its call and has yet to answer.
+TEST_F(ProtectedCalls, NoCallGetsTheReplyToAnother) {
+  std::promise<Bytes> opening, stolen[2];
+  int steps = 0, thefts = 0;
+  site.gateway().misbehave({.intercept = [&](Bytes block, bool from_client) {
+    if (++steps < 3) return Blocks{block};
+    if (steps == 3) {
+      Bytes renewal = opening.get_future().get();
+      renewal[23] |= 1;
+      return Blocks{block, renewal};
+    }
+    if (from_client || thefts == 2) return Blocks{block};
+    stolen[thefts++].set_value(block);
+    return Blocks{thefts == 1 ? small_talk(block) : block};
+  }});
+  Site other(options());
+  other.gateway().misbehave({.intercept = [&, count = 0](Bytes block, bool) mutable {
+    if (++count == 1) opening.set_value(block);
+    if (count == 2 || count == 4) block = stolen[count / 2 - 1].get_future().get();
+    if (count == 2) block.at(23) &= ~1;
+    return Blocks{count == 3 ? small_talk(block) : block};
+  }});
+
+  auto second = std::async(std::launch::async, [&] {
+    return add(other.open(Partner::kStarted, protection() + "QAP_MYNAME=p:alice"), 10, 20);
+  });
+  EXPECT_NE(add(open(), 1, 2).rc, ZOP_OK);
+  site.gateway().misbehave({});
+  EXPECT_EQ(thefts, 0);
+  while (thefts < 2) stolen[thefts++].set_value(Bytes(24));
+  EXPECT_NE(second.get().rc, ZOP_OK);
+}
+
+// A gateway that only says it has dropped the reply could answer the next call with it.
+TEST_F(ProtectedCalls, ACancelEndsTheConnection) {
+  const ZOP_HANDLE connection = open();
+  ASSERT_EQ(add(connection, 1, 2), (Sum{ZOP_OK, 3}));
+  std::promise<Bytes> reply;
+  site.gateway().misbehave({.intercept = [&](Bytes block, bool from_client) {
+    if (!from_client) reply.set_value(block);
+    return from_client ? Blocks{block} : Blocks{};
+  }});
+  ASSERT_EQ(ZopCallU(connection, u"Z_ADD", nullptr, nullptr), ZOP_OK);
+  ASSERT_EQ(ZopListenU(connection), ZOP_RETRY);
+  const Bytes held = reply.get_future().get();
+  EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_SOFT), ZOP_CLOSED);
+
+  site.gateway().misbehave({.tamper = [&](Bytes& message) {
+    if (message.at(stand_in::kAtId) != 'C') return;  // not for the client
+    stand_in::set_number(message, stand_in::kAtReturnCode, 4, 0);
+    stand_in::append(message, held);
+  }});
+  EXPECT_NE(add(connection, 10, 20).rc, ZOP_OK);
   site.gateway().misbehave({});
 }
 

@@ -9,6 +9,7 @@
 #include "core/text_conversion.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
+#include "core/value_dump.h"
 
 namespace {
 
@@ -97,7 +98,7 @@ ConversionVerdict convert_text(const ZopCntl& connection, const VEM_UC* caller, 
                                const CodePage& to_page) {
   if (from.empty() || to.empty()) return kValueConverted;
   const ConversionOptions& options = connection.conversion;
-  const u32 dump_allowed = connection.secret_call ? kSecretText : kDumpAllowed;
+  const u32 dump_allowed = zop_hides_values(&connection) ? kSecretText : kDumpAllowed;
   auto consumed = static_cast<i32>(from.size());
   auto produced = static_cast<i32>(to.size());
   const ConversionCode result =

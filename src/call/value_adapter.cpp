@@ -11,6 +11,7 @@
 #include "core/text_conversion.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
+#include "core/value_dump.h"
 
 namespace {
 
@@ -34,7 +35,8 @@ GetCode convert_text(const ZopCntl& connection, const u8* bytes, u32 count, u8* 
   const VEM_UC* from = connection.format.header_code_page.data();
   const VEM_UC* to = connection.own_code_page.data();
   const ConversionOptions& options = connection.conversion;
-  const u32 dump = reads_secret(connection) ? kSecretText : kDumpAllowed;
+  const u32 dump =
+      reads_secret(connection) || zop_hides_values(&connection) ? kSecretText : kDumpAllowed;
   auto consumed = static_cast<i32>(std::min<u64>(count, kLongestText));
   auto produced = static_cast<i32>(std::min<u64>(capacity, kLongestText));
   const VEM_UC* error_key = nullptr;

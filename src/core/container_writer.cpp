@@ -12,6 +12,7 @@
 #include "core/text_conversion.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
+#include "core/value_dump.h"
 #include "platform/randomness.h"
 #include "tables/checksums_and_digest.h"
 
@@ -101,7 +102,7 @@ class PartnerText {
       : connection_(connection),
         text_(text),
         length_(length),
-        dump_allowed_(secret || connection.secret_call ? kSecretText : kDumpAllowed),
+        dump_allowed_(secret || zop_hides_values(&connection) ? kSecretText : kDumpAllowed),
         room_(u64{length} * connection.format.char_size),
         buffer_(room_ <= INT32_MAX ? static_cast<u32>(room_) : 0) {}
 

@@ -4,16 +4,8 @@
 #include "core/settings.h"
 #include "core/text_conversion.h"
 #include "core/trace_files.h"
+#include "core/value_dump.h"
 #include "tables/raise.h"
-
-namespace {
-
-bool in_secret_call(ZOP_HANDLE handle) {
-  const ZopCntl* const connection = zop_get_cntl(handle);
-  return connection != nullptr && connection->secret_call;
-}
-
-}  // namespace
 
 ConversionVerdict ox_zopcon(ZOP_HANDLE handle, const VEM_UC* caller, ConversionCode result,
                             const void* in, u32 in_len, u32 room, const VEM_UC* from_page,
@@ -36,7 +28,9 @@ ConversionVerdict ox_zopcon(ZOP_HANDLE handle, const VEM_UC* caller, ConversionC
     zop_trace_printf(u"  Size of output area is: %u\n", room);
     zop_trace_printf(u"  Char stream length is: %u\n", in_len);
     zop_trace_printf(u"  The hex-charakter stream is:\n");
-    if (dump_allowed == kDumpAllowed && !in_secret_call(handle)) zop_trace_dump(0, in, in_len);
+    if (dump_allowed == kDumpAllowed && !zop_hides_values(zop_get_cntl(handle))) {
+      zop_trace_dump(0, in, in_len);
+    }
   }
   return result == CNVSTR_BAD_SUBSTITUTE ? kValueLacksReplacement : kValueNotConvertible;
 }

@@ -40,6 +40,9 @@ TEST_F(ConversionErrors, TheTraceShowsTheTextUnlessItIsASecret) {
   report(handle, CNVSTR_NOTCONV, "pass", kSecretText);
   block_of(handle).secret_call = true;
   report(handle, CNVSTR_NOTCONV, "word", kDumpAllowed);
+  block_of(handle).secret_call = false;
+  block_of(handle).qap_protected = true;
+  report(handle, CNVSTR_NOTCONV, "word", kDumpAllowed);
   const std::string trace = trace_file();
   EXPECT_NE(trace.find("  Cannot convert from codepage 4103 to codepage 1100\n"), trace.npos);
   EXPECT_NE(trace.find("6F70656E"), trace.npos);

@@ -133,6 +133,7 @@ bool has_own_code_page(const ZopCntl& connection) { return connection.own_code_p
 
 void copy_options(ZopCntl& playback, const ZopCntl& outer) {
   playback.traced = outer.traced;
+  playback.qap_protected = outer.qap_protected;
   playback.conversion.ignore_tunnel_errors = outer.conversion.ignore_tunnel_errors;
 }
 

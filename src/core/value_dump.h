@@ -5,11 +5,17 @@
 
 #include <cstdio>
 
+#include "core/control_block.h"
 #include "platform/types.h"
 #include "zop/types.h"
 
+// Whether no trace may show what its calls carry.
+inline bool zop_hides_values(const ZopCntl* connection) {
+  return connection != nullptr && (connection->secret_call || connection->qap_protected);
+}
+
 // With a head line, if ZOP_TRACE_DUMP asks for it and the thread's trace is open. During a secret
-// call of that connection a mask stands for each value.
+// call, and on a protected connection, a mask stands for each value.
 void zop_trc_function(ZOP_HANDLE handle, const VEM_UC* api_name, const VEM_UC* direction,
                       const ZOP_PARAMETER* parameters, const ZOP_PARAMETER* changing,
                       const ZOP_TABLE* tables, const VEM_UC* const* exception);

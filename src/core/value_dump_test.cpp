@@ -98,6 +98,11 @@ TEST_F(ValueDump, ASecretCallShowsAMaskForEachValue) {
   const std::string text = traced_by([&] { zop_trc_call(handle, u"CHANGE", parameters, tables); });
   EXPECT_EQ(count(text, "    :-) secret (-:\n"), 2u) << text;
   EXPECT_EQ(count(text, "000000 | "), 0u) << text;
+  const std::string of_a_lost_connection = traced_by([&] {
+    zop_trc_function(handle + 1, u"ZopReceive", u"Received...", parameters, nullptr, tables,
+                     nullptr);
+  });
+  EXPECT_EQ(count(of_a_lost_connection, "    :-) secret (-:\n"), 2u);
   ItDeleteU(tables[0].ithandle);
 }
 

@@ -28,6 +28,9 @@ u32 await_confirmation(CpicConv* conv) {
   } while (answer.rc == CM_OK);
   if (answer.rc != CM_CANCEL_REQUEST) return end_conversation(conv, answer.rc);
   TRACE(2, u"%s: received cancel confirm request\n", kCancel);
+  // Frames that the gateway has dropped leave a gap; those that it has kept would pass for the
+  // answer to the next message.
+  if (conv->qap_state == QAP_ENABLED) return end_conversation(conv, CM_DEALLOCATED_NORMAL);
   conv->timeouts = 0;
   conv->send_interrupted = false;
   conv->canceled = 0;

@@ -5,7 +5,8 @@
 #include "gateway/cpic_codes.h"
 
 // Cancels the send or receive that has timed out (else 25), and waits without limit for the gateway
-// to confirm. After 0 the conversation can go on; any other answer of the gateway ends it.
+// to confirm. After 0 the conversation can go on; any other answer of the gateway ends it. A
+// protected conversation always ends, with 18.
 u32 VEM_CMCANCEL(const u8* conversation_id, const u32* cancel_type, u32* rc);
 
 // The other side, which has got CM_CANCEL_REQUEST, confirms and may send again.

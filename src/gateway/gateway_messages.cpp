@@ -11,6 +11,7 @@
 #include "gateway/message_trace.h"
 #include "network/network_calls.h"
 #include "platform/clocks.h"
+#include "security/frames.h"
 #include "trace/error_record_exchange.h"
 
 using cpic::HostText;
@@ -30,12 +31,19 @@ void record_network_failure(const VEM_UC* call, const VEM_UC* step, i32 code) {
   TRACE(1, u"%s: %s failed\n", call, step);
 }
 
+// Data that is only signed is readable on the wire, but must not be in a trace.
+i32 shown_length(const CpicConv* conv, std::span<const u8> data) {
+  return static_cast<i32>(conv->qap_state == QAP_ENABLED ? traceable_length(data) : data.size());
+}
+
 // In the form of version 6, where the trace knows the places of passwords.
 void trace_request(const CpicConv* conv, u8* header, const u8* extension, u8 version, u32 length) {
   header[appc::kVersion] = version;
   if (conv->trace_appchdr != 0) STIAnalyzeAppcHdr(header, extension, kToGateway);
   if (conv->trace_raw != 0) {
-    STITraceRaw(header, conv->protocol, static_cast<i32>(length), kToGateway, 1);
+    const u32 data = length - appc::kHeaderLength;
+    const i32 shown = shown_length(conv, {header + appc::kHeaderLength, data});
+    STITraceRaw(header, conv->protocol, i32{appc::kHeaderLength} + shown, kToGateway, 1);
   }
   header[appc::kVersion] = appc::kOwnVersion;
 }
@@ -108,7 +116,8 @@ void take_header(const CpicConv* conv, u8* header, i32 data_length) {
   if (trace::is_on(2)) {
     if (conv->trace_raw != 0) {
       STITraceRaw(header, conv->protocol, appc::kHeaderLength, kFromGateway, 1);
-      STITraceRaw(cpic::answer_data(conv), conv->protocol, data_length, kFromGateway, 0);
+      const std::span data(cpic::answer_data(conv), static_cast<u32>(data_length));
+      STITraceRaw(data.data(), conv->protocol, shown_length(conv, data), kFromGateway, 0);
     }
     if (conv->trace_appchdr != 0) STIAnalyzeAppcHdr(header, nullptr, kFromGateway);
   }

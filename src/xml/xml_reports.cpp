@@ -4,6 +4,7 @@
 
 #include "core/cut_text.h"
 #include "core/thread_block.h"
+#include "core/value_dump.h"
 #include "text/character_classes.h"
 #include "trace/trace.h"
 
@@ -168,8 +169,7 @@ void xzop_trace_rule(VEM_UC character) {
 }
 
 void xzop_hex_lines(const u8* from, u64 length) {
-  const ZopCntl* const connection = current_connection();
-  if (connection != nullptr && connection->secret_call) return;
+  if (zop_hides_values(current_connection())) return;
   for (u64 done = 0; done < length;) {
     VEM_UC line[kXmlLineUnits];
     done += xzop_hex_line(line, static_cast<u32>(done), from + done, from + length);
