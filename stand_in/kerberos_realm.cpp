@@ -1,11 +1,9 @@
 #include "stand_in/kerberos_realm.h"
 
-#include <arpa/inet.h>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/prctl.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -26,12 +24,10 @@ int free_port() {
   return port;
 }
 
-bool listens(int port) {
-  const int probe = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  const sockaddr_in address = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}};
-  const int result = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address);
-  close(probe);
-  return result == 0;
+std::string log_in(const std::filesystem::path& folder) {
+  std::ostringstream text;
+  text << std::ifstream(folder / "log").rdbuf();
+  return text.str();
 }
 
 // Starts a program in the folder, where it reads "commands" and writes to "log". It does not
@@ -80,9 +76,8 @@ KerberosRealm::KerberosRealm(int ticket_seconds) {
     write_settings(free_port(), ticket_seconds);
     create_principals();
     for (int attempt = 0; attempt < 5; ++attempt) {  // somebody else may take the port first
-      const int port = free_port();
-      write_settings(port, ticket_seconds);
-      if (start_key_server(port)) return;
+      write_settings(free_port(), ticket_seconds);
+      if (start_key_server()) return;
     }
     fail("krb5kdc");
   } catch (...) {
@@ -147,24 +142,23 @@ void KerberosRealm::create_principals() const {
   if (!succeeds(start(folder_, {"/usr/sbin/kadmin.local"}))) fail("kadmin.local");
 }
 
-bool KerberosRealm::start_key_server(int port) {
+bool KerberosRealm::start_key_server() {
   key_server_ = start(folder_, {"/usr/sbin/krb5kdc", "-n"});
   for (int waited_ms = 0; waited_ms < 60'000; waited_ms += 2) {
     if (waitpid(key_server_, nullptr, WNOHANG) != 0) {
       key_server_ = -1;
       return false;
     }
-    if (listens(port)) return true;
+    // Its own word: whoever listens at the port may be somebody who came first.
+    if (log_in(folder_).find("commencing operation") != std::string::npos) return true;
     usleep(2000);
   }
   fail("krb5kdc");
 }
 
 void KerberosRealm::fail(const std::string& what) const {
-  std::ostringstream text;
-  text << what << " failed (packages krb5-kdc and krb5-admin-server):\n"
-       << std::ifstream(folder_ / "log").rdbuf();
-  throw std::runtime_error(text.str());
+  throw std::runtime_error(what + " failed (packages krb5-kdc and krb5-admin-server):\n" +
+                           log_in(folder_));
 }
 
 void KerberosRealm::stop() {

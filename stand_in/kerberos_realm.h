@@ -27,7 +27,7 @@ class KerberosRealm {
  private:
   void write_settings(int port, int ticket_seconds) const;
   void create_principals() const;
-  bool start_key_server(int port);
+  bool start_key_server();
   [[noreturn]] void fail(const std::string& what) const;
   void stop();
 
