@@ -37,6 +37,23 @@ TEST_P(EveryPartner, AddsTwoNumbers) {
   ZopCloseU(connection);
 }
 
+TEST_F(RemoteCalls, ACloseWaitsForSilenceOnlyWhileSomethingIsUnanswered) {
+  Site site;
+  const auto quickest_close = [&](bool is_answered) {
+    auto quickest = Clock::duration::max();
+    for (int i = 0; i < 10; ++i) {
+      const ZOP_HANDLE connection = site.open(kApplicationServer);
+      if (!is_answered) ZopCallU(connection, u"ZOP_PING", nullptr, nullptr);
+      const auto start = Clock::now();
+      ZopCloseU(connection);
+      quickest = std::min(quickest, Clock::now() - start);
+    }
+    return quickest;
+  };
+  EXPECT_LT(quickest_close(true), 9ms);
+  EXPECT_GT(quickest_close(false), 9ms);
+}
+
 TEST_P(EveryPartner, TakesAndReturnsTablesOfManyBuffers) {
   Site site;
   for (const std::size_t count : {0, 1, 150, 3000}) {

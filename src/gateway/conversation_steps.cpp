@@ -80,7 +80,7 @@ u32 end_with_error(CpicConv* conv, u32 vem_rc, u32 appc_rc, u32 code) {
 
 u32 end_if_over(CpicConv* conv, u32 code) {
   if (!is_over(code)) return code;
-  conv->ended_by_gateway = true;
+  conv->may_close_at_once = true;
   return end_conversation(conv, code);
 }
 

@@ -102,7 +102,8 @@ struct CpicConv {
   i32 hdr_received = 0;           // bytes of an answer that came before the time ran out
   u8 canceled = 0;                // a cancel has been announced and not yet confirmed
 
-  bool ended_by_gateway = false;  // so closing can destroy nothing that the partner waits for
+  bool is_answered = false;        // nothing has been sent since the gateway's last answer
+  bool may_close_at_once = false;  // closing can destroy nothing that the partner waits for
 
   // Sending.
   u32 buffer_state = CPIC_BUFFER_EMPTY;

@@ -192,6 +192,7 @@ void drop_input(CpicConv* conv, i32 silence_ms) {
 u32 STIAsSendToGw(CpicConv* conv, u8* header, const u8* extension, u8 gw_version, i32, u32 length) {
   if (conv->ni_hdl == -1) return cpic::fail<GW_DISCONNECTED>(CM_PRODUCT_SPECIFIC_ERROR);
   if (trace::is_on(2)) trace_request(conv, header, extension, gw_version, length);
+  conv->is_answered = false;
   i32 total = static_cast<i32>(length);
   if (gw_version != appc::kOwnVersion) header = GwOutCheck(header, gw_version, &total);
   if (const i32 code = NiWrite(conv->ni_hdl, header, total, -1, nullptr); code != 0) {
@@ -221,6 +222,7 @@ i32 STIAsRcvFromGw(CpicConv* conv, u8* header, void* data, i32 max_data, i32* re
     return refuse_message(conv, code, length);
   }
 
+  conv->is_answered = true;
   take_header(conv, header, data_length);
   *appc_rc = appc::get32(header + appc::kAppcRc);
   if ((header[appc::kInfo] & appc::WITH_ERR_INFO) != 0) {

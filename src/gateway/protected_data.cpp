@@ -122,7 +122,7 @@ class Handshake {
 };
 
 u32 end_as_told(CpicConv* conv, u32 code) {
-  conv->ended_by_gateway = is_over(code);
+  conv->may_close_at_once = is_over(code);
   return end_conversation(conv, code);
 }
 

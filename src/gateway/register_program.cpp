@@ -261,7 +261,7 @@ void STIDEAL(CpicConv* conv) {
     TRACE(1, u"%s: failed to send REG_INIT request\n", u"STIDEAL");
   }
   if (conv->ni_hdl != -1) {
-    conv->ended_by_gateway ? cpic::drop_arrived_data(conv) : StIReadPendingData(conv);
+    conv->may_close_at_once ? cpic::drop_arrived_data(conv) : StIReadPendingData(conv);
   }
   cpic::close_and_free(conv);
 }

@@ -118,7 +118,10 @@ u32 deallocate(const u8* conversation_id) {
   }
   const EntryWatch watch(conv);
   u32 code = flush_held_data(kCall, conv);
-  if (code == CM_OK) code = send_bare_request(kCall, conv, appc::DEALLOCATE);
+  if (code == CM_OK) {
+    conv->may_close_at_once = conv->is_answered;  // then the gateway has all the data
+    code = send_bare_request(kCall, conv, appc::DEALLOCATE);
+  }
   return trace_outcome(kCall, watch.released() ? code : end_conversation(conv, code));
 }
 
