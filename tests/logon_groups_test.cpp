@@ -1,14 +1,21 @@
 // Opens through a message server and a gateway, by the public interface.
-#include <atomic>
+#include <poll.h>
+#include <sys/socket.h>
 
+#include <atomic>
+#include <fstream>
+
+#include "gateway/cpic_trace.h"
+#include "network/test_peer.h"
 #include "platform/services.h"
 #include "remote_calls.h"
 #include "stand_in/message_server.h"
+#include "stand_in/test_mechanism.h"
 
 namespace logon_groups_test {
 
 using namespace remote;
-using stand_in::Reaction;
+using network_test::swap_bytes, stand_in::Reaction;
 
 struct LogonGroupOpen : remote::Test {
   LogonGroupOpen() {
@@ -20,13 +27,15 @@ struct LogonGroupOpen : remote::Test {
     server.emplace(system);
   }
 
+  std::u16string connect_string(const std::string& more = "") const {
+    return wide("Y5NAME=TST MSHOST=127.0.0.1 MSSERV=" + std::to_string(server->port()) +
+                " CLIENT=001 USER=TESTER PASSWD=SECRET LANG=E " + more);
+  }
+
   // Opens, calls and closes; the message of what has failed.
   std::string call(const std::string& more = "") {
-    const std::string text =
-        "Y5NAME=TST MSHOST=127.0.0.1 MSSERV=" + std::to_string(server->port()) +
-        " CLIENT=001 USER=TESTER PASSWD=SECRET LANG=E " + more;
     ZOP_ERROR_INFO_EX error = {};
-    const ZOP_HANDLE connection = ZopOpenExU(wide(text).c_str(), &error);
+    const ZOP_HANDLE connection = ZopOpenExU(connect_string(more).c_str(), &error);
     if (connection == 0) {
       EXPECT_EQ(error.group, uint32_t{ZOP_ERROR_COMMUNICATION});
       return Error(error).message;
@@ -125,26 +134,201 @@ TEST_F(LogonGroupOpen, AFaultAtAnyStepFailsThisOpenAlone) {
   EXPECT_EQ(call(), "");
 }
 
+// ---- The time limit ----------------------------------------------------------------------------
+constexpr char kTimedOut[] = "timeout (10000 msecs) while waiting for info from message";
+
+std::atomic<i64> skipped_ms = 0;
+void let_time_be_skipped() {
+  static const auto true_clock = platform::services.monotonic_ns;
+  platform::services.monotonic_ns = [] { return true_clock() + skipped_ms * 1'000'000; };
+}
+
+TEST_F(LogonGroupOpen, AServerThatAnswersEachQuestionJustInTimeHasTenSecondsInAll) {
+  let_time_be_skipped();
+  system.servers.resize(100, system.servers[0]);
+  for (const auto age : {stand_in::Age::kCurrent, stand_in::Age::kOld, stand_in::Age::kOldest}) {
+    system.age = age;
+    server.emplace(system);
+    skipped_ms = 0;
+    server->steer([](Reaction& next) { skipped_ms += next.answers.empty() ? 0 : 3000; });
+    expect_failure(kTimedOut, "LCHECK=0");
+    EXPECT_LE(skipped_ms, 15'000);  // the last answer is not waited for
+  }
+}
+
 // Takes the ten seconds of the time limit.
-TEST_F(LogonGroupOpen, ASilentServerHoldsUpNoOpenWithoutAGroup) {
+TEST_F(LogonGroupOpen, ASilentServerHoldsUpItsOpensTogetherAndFailsNoOther) {
+  const stand_in::MessageServer other(system);
   std::atomic<bool> is_waiting = false;
   server->steer([&](Reaction& next) {
-    if (next.step != 4) return;
+    if (next.step < 4) return;
     next.answers.clear();
     is_waiting = true;
     is_waiting.notify_one();
   });
+  const i64 start = platform::monotonic_ns();
   std::atomic<bool> has_ended = false;
-  std::jthread waiting([&] {
-    expect_failure("timeout (10000 msecs) while waiting for info from message");
-    has_ended = true;
-  });
+  std::vector<std::jthread> waiting;
+  for (int i = 0; i < 4; ++i) {
+    waiting.emplace_back([&] {
+      expect_failure(kTimedOut);
+      has_ended = true;
+    });
+  }
   is_waiting.wait(false);
   const ZOP_HANDLE direct = sites[0]->open(Partner::kApplicationServer);
   EXPECT_EQ(add(direct, 2, 3), (Sum{ZOP_OK, 5}));
   EXPECT_FALSE(has_ended);
   ZopCloseU(direct);
+  EXPECT_EQ(call("MSSERV=" + std::to_string(other.port())), "");
+  waiting.clear();
+  EXPECT_LT(network_test::elapsed_ms(start), 19'000);
+  server->steer({});
   EXPECT_EQ(call(), "");
+}
+
+// ---- Routes ------------------------------------------------------------------------------------
+// Takes one connection after the other to the port that ends its route.
+class Router {
+ public:
+  explicit Router(int connections)
+      : thread_([this, connections] {
+          for (int i = 0; i < connections; ++i) serve(listener_.accept());
+        }) {}
+
+  std::string route() const {
+    return "/H/127.0.0.1/S/" + std::to_string(swap_bytes(listener_.port()));
+  }
+  // Host, service and password of all hops behind this one.
+  std::vector<Arguments> await_hops() {
+    thread_.join();
+    return hops_;
+  }
+
+ private:
+  using TestPeer = network_test::TestPeer;
+
+  void serve(const TestPeer& client) {
+    constexpr std::size_t kRouteHead = 24;
+    std::size_t length = 0;
+    for (const uint8_t byte : client.receive(4)) length = length << 8 | byte;
+    if (length < kRouteHead) return;
+    std::istringstream route(client.receive(length).substr(kRouteHead));
+    Arguments texts;
+    for (std::string text; std::getline(route, text, '\0');) texts.push_back(text);
+    hops_.emplace_back(texts.begin() + 3, texts.end());
+    const TestPeer target = TestPeer::connected_to(swap_bytes(std::stoi(texts.end()[-2])));
+    client.send(network_test::message({"NI_PONG", 8}));
+    for (pollfd ends[] = {{client.socket(), POLLIN}, {target.socket(), POLLIN}};
+         poll(ends, 2, network_test::kPatience) > 0;) {
+      const bool from_client = ends[0].revents != 0;
+      char bytes[4096];
+      const ssize_t count = recv(ends[from_client ? 0 : 1].fd, bytes, sizeof bytes, 0);
+      if (count <= 0) return;
+      (from_client ? target : client).send({bytes, bytes + count});
+    }
+  }
+
+  const TestPeer listener_ = TestPeer::listening();
+  std::vector<Arguments> hops_;
+  std::jthread thread_;
+};
+
+TEST_F(LogonGroupOpen, BothConnectionsTakeTheRouteWhosePasswordNoTraceShows) {
+  VEM_CMTRACE(3, u"developer.trc");
+  system.servers.resize(1);
+  server.emplace(system);
+  Router router(2);
+  const std::string port = std::to_string(server->port());
+  EXPECT_EQ(call("TRACE=1 MSHOST=" + router.route() + "/W/hidden/H/ms/S/" + port), "");
+  const std::string gateway = std::to_string(system.servers[0].port + 100);
+  EXPECT_EQ(router.await_hops(),
+            (std::vector<Arguments>{{"ms", port, "hidden"}, {"127.0.0.1", gateway, "hidden"}}));
+
+  std::fflush(nullptr);
+  std::ostringstream traces;
+  for (const auto& file : std::filesystem::directory_iterator(folder.path))
+    traces << std::ifstream(file.path()).rdbuf();
+  const std::string text = traces.str();
+  EXPECT_NE(text.find("LgIGroup"), text.npos);
+  const std::size_t at = std::min(text.find("hidden"), text.find("h.i.d.d"));
+  EXPECT_EQ(at, text.npos) << text.substr(at - 200, 300);
+}
+
+TEST_F(LogonGroupOpen, AServersOtherAddressIsAHostAndNoRoute) {
+  system.servers.resize(1);
+  system.groups[0].logons = 1;
+  const std::string gateway = std::to_string(system.servers[0].port + 100);
+  const std::pair<std::string, std::string> cases[] = {
+      {"IP=app-1.example,", "app-1.example"},
+      {"IP=mail/S/" + sites[1]->port, "127.0.0.1"},
+      {"IP=thief/H/app", "127.0.0.1"},
+      {"IP=,", "127.0.0.1"},
+      {"IP=a-name-that-is-too-long.example.org", "127.0.0.1"}};
+  for (const auto& [text, host] : cases) {
+    system.servers[0].text = text;
+    server.emplace(system);
+    Router router(2);
+    EXPECT_EQ(call("MSHOST=" + router.route() + "/H/ms"), "") << text;
+    EXPECT_EQ(router.await_hops().back(), (Arguments{host, gateway, ""})) << text;
+  }
+}
+
+// ---- Protection --------------------------------------------------------------------------------
+// The stand-in cannot play a protected application server: its gateway refuses these opens.
+struct ProtectedGroupOpen : LogonGroupOpen {
+  ProtectedGroupOpen() {
+    const auto observe = [this](stand_in::ByteView message) {
+      const std::lock_guard lock(mutex);
+      wire.append(message.begin(), message.end());
+    };
+    for (uint16_t number = 0; !gateway && number < 100; ++number) try {
+        gateway.emplace(
+            stand_in::GatewayOptions{.port = uint16_t(4800 + number), .observe = observe});
+        system.servers = {{.name = "a", .port = uint16_t(3200 + number)}};
+      } catch (const std::system_error&) {
+      }
+    system.groups[0] = {.name = "PUBLIC", .favourite_port = system.servers[0].port, .logons = 1};
+  }
+
+  // Why the open fails.
+  std::string open(const std::string& more = "") {
+    const std::string protection = "QAP_MODE=1 QAP_PARTNERNAME=p:unknown QAP_LIB=";
+    ZOP_ERROR_INFO_EX error = {};
+    EXPECT_EQ(
+        ZopOpenExU(connect_string(protection + stand_in::kPlainMechanism + " " + more).c_str(),
+                   &error),
+        0u);
+    return Error(error).message;
+  }
+  bool has_sent(std::string_view part) {
+    const std::lock_guard lock(mutex);
+    return wire.find(part) != wire.npos;
+  }
+
+  std::mutex mutex;
+  std::string wire;
+  std::optional<stand_in::Gateway> gateway;
+};
+
+TEST_F(ProtectedGroupOpen, AsksTheSecureGatewayForProtectionAndDoesNotGoOnWithout) {
+  system.servers[0].secure_name = "p:server";
+  server.emplace(system);
+  const std::string message = open();
+  EXPECT_NE(message.find("application server offers no protection"), message.npos) << message;
+  EXPECT_FALSE(has_sent("TESTER") || has_sent({"T\0E\0S\0T\0", 8}));
+}
+
+TEST_F(ProtectedGroupOpen, GoesToNoServerWithoutAName) {
+  for (const auto& name : {std::optional<std::string>(), {""}}) {
+    system.servers[0].secure_name = name;
+    server.emplace(system);
+    for (const std::string group : {"PUBLIC", "_A_N_Y_"}) {
+      const std::string message = open("GROUP=" + group);
+      EXPECT_NE(message.find("no server with QAP found"), message.npos) << message;
+    }
+  }
+  EXPECT_EQ(gateway->messages(), 0);
 }
 
 }  // namespace logon_groups_test

@@ -16,6 +16,7 @@
 #include "platform/platform.h"
 #include "platform/test_folder.h"
 #include "stand_in/gateway.h"
+#include "stand_in/message_server.h"
 #include "tables/runtime_error.h"
 #include "text/utf8.h"
 #include "zop/zop.h"
@@ -130,6 +131,17 @@ class LoadedLibrary : public testing::Test {
     return good;
   }
 
+  static bool log_on(void* library, u16 message_server_port, const std::u16string& group) {
+    const std::u16string port = text_from_utf8(std::to_string(message_server_port));
+    const ZOP_HANDLE client = IN_LIBRARY(ZopOpenExU)(
+        (u"Y5NAME=TST MSHOST=127.0.0.1 CLIENT=001 USER=TESTER PASSWD=SECRET LANG=E MSSERV=" + port +
+         u" GROUP=" + group)
+            .c_str(),
+        nullptr);
+    if (client != 0) IN_LIBRARY(ZopCloseU)(client);
+    return client != 0;
+  }
+
   TestFolder folder;
 };
 
@@ -155,10 +167,16 @@ TEST_F(LoadedLibrary, EndsTheProcessAtARuntimeError) {
 
 TEST_F(LoadedLibrary, CanBeUsedAndUnloadedWithoutGrowth) {
   const auto cycles = [](int count) {
-    stand_in::Gateway gateway;
+    std::optional<stand_in::Gateway> gateway;
+    const u16 server = stand_in::place_gateway(
+        [&](u16 at) { gateway.emplace(stand_in::GatewayOptions{.port = at}); });
+    const stand_in::MessageServer message_server(
+        {{{"PUBLIC"}, {.name = "OLD", .favourite_port = server, .version = 1}}, {{"a", server}}});
     for (int cycle = 0; cycle < count; ++cycle) {
       void* const library = load();
-      ASSERT_TRUE(work(library, gateway.port()));
+      ASSERT_TRUE(work(library, gateway->port()));
+      for (const auto group : {u"PUBLIC", u"OLD"})
+        ASSERT_TRUE(log_on(library, message_server.port(), group));
       dlclose(library);
       ASSERT_EQ(dlopen(kLibrary.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
     }

@@ -31,6 +31,7 @@
 #include "gateway/cpic_start_and_versions.h"
 #include "gateway/gateway_connection_driver.h"
 #include "gateway/registered_server_driver.h"
+#include "groups/load_balanced_open.h"
 #include "platform/notices.h"
 #include "tables/platform_description.h"
 #include "tables/runtime_data_ids.h"
@@ -210,6 +211,7 @@ i32 ZopProcessDetach() {
   zop_system_types = {};
   zop_free_handle_table(true);
   zop_detach_services();
+  free_load_balancing();
   if (cpic_started.exchange(false)) CpicDllProcessDetach();
   zop_error_file_exit();
   rscpf_finish(kTolerateAll);

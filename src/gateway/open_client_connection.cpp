@@ -8,6 +8,7 @@
 #include "gateway/logon_record.h"
 #include "gateway/send_and_end.h"
 #include "gateway/start_conversation.h"
+#include "groups/attachment_state.h"
 #include "groups/load_balanced_open.h"
 #include "text/formatted_text.h"
 #include "trace/error_record.h"
@@ -96,10 +97,8 @@ i32 fail_connect(const Request& request, TextView headline, u32 rc,
 
 // ---- Logon groups ----------------------------------------------------------------------------
 i32 ask_load_balancer(const Request& request) {
-  ErrClear();  // an older failure of the same kind would speak for this one
   ZopOpenOptions& options = request.options;
   u32* const address = &request.block.cpix.lb_scratch;
-  const platform::LockGuard guard(zop_cpix_lock);
   if (!request.is_protected()) return ox_zopLbGetServer(&request.info, address, &options);
 
   decltype(options.qap_partnername) name = {};
@@ -109,8 +108,29 @@ i32 ask_load_balancer(const Request& request) {
   return choice;
 }
 
-i32 choose_server(const Request& request) {
+std::size_t message_server_of(const Request& request) {
+  const std::hash<TextView> hash;
+  return hash(text_of(request.options.host)) ^ hash(text_of(request.info.system_name)) << 1 ^
+         hash(text_of(request.options.message_server_service)) << 2;
+}
+
+// Opens ask one after the other. For those to the server that last ran out of time, the wait for
+// their turn counts, or each would add its whole time to the wait of all behind it.
+i32 ask_in_turn(const Request& request) {
+  static constinit std::size_t slow_server = 0;  // guarded by the lock
+  const std::size_t server = message_server_of(request);
+  const platform::Deadline deadline(kBalancingTimeoutMs);
+  const platform::LockGuard guard(zop_cpix_lock);
+  const message_server::TimeLimit limit(server == slow_server ? deadline.remaining_ms()
+                                                              : kBalancingTimeoutMs);
   const i32 choice = ask_load_balancer(request);
+  if (message_server::is_out_of_time()) slow_server = server;
+  return choice;
+}
+
+i32 choose_server(const Request& request) {
+  ErrClear();  // an older failure of the same kind would speak for this one
+  const i32 choice = ask_in_turn(request);
   if (choice == kServerChosen) return kDone;
   if (choice == kBalancingNotStarted) {
     zop_cpix_lb_error(request, u"Initialize for Load Balancing failed", false);

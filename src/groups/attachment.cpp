@@ -10,6 +10,7 @@
 #include "network/address_texts.h"
 #include "network/buffered_connect.h"
 #include "network/handle_settings.h"
+#include "network/message_packets.h"
 #include "network/network_calls.h"
 #include "text/fields.h"
 
@@ -80,15 +81,17 @@ i32 connect(const VEM_UC* caller, const Login& login) {
     TRACE_ERROR(u"%s: was already attached", caller);
     detach_with(0);
   }
+  if (is_out_of_time()) return MSENOMSG;
   if (const i32 rc = start_network(); rc != 0) return rc;
-  set_text(attachment.host, login.host != nullptr ? NiSecStr(login.host) : u"");
+  set_text(attachment.host, text_or_empty(login.host != nullptr ? NiSecStr(login.host) : nullptr));
   set_text(attachment.service, text_or_empty(login.service));
   attachment.domain = login.domain;
   attachment.peer_version = login.version;
   attachment.most_body = kMsMostBody;
   attachment.last_ni_code = 0;
 
-  i32 rc = NiBufConnect(login.host, login.service, attachment.long_timeout, &attachment.hdl);
+  i32 rc = NiBufConnect(login.host, login.service, within_time_limit(attachment.long_timeout),
+                        &attachment.hdl);
   if (rc != 0) {
     TRACE_ERROR(u"%s: NiBufConnect to %s/%s failed (rc=%s)", caller, attachment.host,
                 attachment.service, NiErrName(rc));
@@ -152,7 +155,8 @@ i32 log_in(Login login, bool is_second_attempt, i32* answer_length) {
 
   i32 length = 0;
   i32 ni_code = 0;
-  if (const i32 rc = MsINiRead(attachment.hdl, attachment.long_timeout, &length, &ni_code);
+  if (const i32 rc =
+          MsINiRead(attachment.hdl, within_time_limit(attachment.long_timeout), &length, &ni_code);
       rc != 0) {
     if (ni_code != NIECONN_BROKEN && ni_code != NIEROUT_CONN_BROKEN) return detach_with(rc);
     close_handle();
@@ -333,6 +337,13 @@ i32 detach_with(i32 code) {
   // A detach without a packet notes a failure of the network, so the next one needs none.
   if (MsIDetach() != 0) MsIDetach();
   return code;
+}
+
+void end_client() {
+  MsFreeResource();
+  NiBufFree(&attachment.current);
+  while (attachment.pooled > 0) NiBufFree2(&attachment.pool[--attachment.pooled]);
+  if (std::exchange(attachment.has_started_network, false)) NiExit();
 }
 
 i32 require_attachment(const VEM_UC* caller) {

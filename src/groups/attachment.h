@@ -65,6 +65,7 @@ inline i32 MsGetParam(i32 param, u32* value) { return MsIParam(MsParamMode::kGet
 namespace message_server {
 
 i32 detach_with(i32 code);  // ends the attachment, whatever happens, and answers the code
+void end_client();          // gives back its packets and its share in the network layer
 i32 require_attachment(const VEM_UC* caller);  // 0, or MSEINVAL and a line in the trace
 
 }  // namespace message_server

@@ -1,5 +1,7 @@
 #include "groups/attachment_state.h"
 
+#include <algorithm>
+
 #include "groups/message_header.h"
 #include "network/message_packets.h"
 #include "network/network_calls.h"
@@ -39,4 +41,10 @@ i32 MsIBufInit() {
   attachment.current->data = attachment.current->start;
   MsIInitHeader(&attachment.header());
   return 0;
+}
+
+i32 message_server::within_time_limit(i32 timeout) {
+  if (!attachment.time_limit) return timeout;
+  const i32 left = attachment.time_limit->remaining_ms();
+  return timeout < 0 ? left : std::min(timeout, left);
 }

@@ -3,8 +3,11 @@
 // round through a small pool, so a steady exchange allocates nothing.
 #pragma once
 
+#include <optional>
+
 #include "groups/message_records.h"
 #include "network/network_records.h"
+#include "platform/clocks.h"
 
 using MsExitFunction = void (*)(NiHandle hdl);
 
@@ -28,6 +31,7 @@ struct AttachmentState {
   u32 short_timeout = 3000;  // a send, and a read once there is something to read
   u32 long_timeout = 5000;   // the connect, and the answer to a login
   u32 retry_timeout = 0;     // a second attempt to send; 0: none
+  std::optional<platform::Deadline> time_limit;  // of all waits together
 
   VEM_UC own_name[kMsNameLength + 1] = {};  // blanks fill it
   u8 own_types = 0;
@@ -45,6 +49,19 @@ struct AttachmentState {
   u8* body() const { return current->data + kMsHeadLength; }
 };
 inline constinit AttachmentState attachment;
+
+// While it lives, all waits for the server together take no longer, however many questions its
+// answers lead to. Once the time is over, nothing more is received and no login begins.
+class [[nodiscard]] TimeLimit {
+ public:
+  explicit TimeLimit(i32 milliseconds) { attachment.time_limit.emplace(milliseconds); }
+  ~TimeLimit() { attachment.time_limit.reset(); }
+  TimeLimit(const TimeLimit&) = delete;
+  TimeLimit& operator=(const TimeLimit&) = delete;
+};
+
+i32 within_time_limit(i32 timeout);  // cut to what is left
+inline bool is_out_of_time() { return within_time_limit(NI_BLOCK) == 0; }
 
 // Notes the network's code, and answers kMsNetworkFailed.
 inline i32 network_failure(i32 ni_code) {

@@ -196,3 +196,5 @@ void MsIPrintClient(const vem_msxxlist* record, VEM_UC* text, i32* length, u32 m
   if (mode & kMsPrintLength) deliver(length, static_cast<i32>(end - text));
   if (mode & kMsPrintToTrace) TRACE(2, u"%s", text);
 }
+
+void message_server::free_client_list() { std::free(std::exchange(clients, {}).records); }

@@ -38,3 +38,7 @@ constexpr i32 kMsClientTextUnits = 320;
 void MsPrintClient(const vem_msxxlist* record);
 void MsIPrintClient(const vem_msxxlist* record, VEM_UC* text, i32* length, u32 mode,
                     const VEM_UC* prefix);
+
+namespace message_server {
+void free_client_list();
+}

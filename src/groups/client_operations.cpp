@@ -1,6 +1,7 @@
 #include "groups/client_operations.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "groups/message_names.h"
 #include "network/address_texts.h"
@@ -219,3 +220,5 @@ i32 MsSetGetNiTrace(const VEM_UC* name, bool on, bool set, u16* state, bool wait
         now != 0 ? u"on" : u"off");
   return 0;
 }
+
+void message_server::free_server_name() { std::free(std::exchange(server_name, {}).units); }

@@ -139,3 +139,7 @@ inline i32 MsGetNiTrace(const VEM_UC* name, u16* state, bool wait, i32 timeout) 
 inline i32 MsGetNiTraceBuf(const VEM_UC* name, u8* buffer, i32* buffer_length) {
   return MsSetGetNiTrace(name, false, false, nullptr, false, 0, buffer, buffer_length);
 }
+
+namespace message_server {
+void free_server_name();  // the last that MsIGetNameByIpAdr has given
+}

@@ -94,6 +94,12 @@ void trace_attachment(const VEM_UC* format, const VEM_UC* operation) {
   TRACE(2, format, operation, shown_host(layer->host.get()), zop_shown(layer->service.get()));
 }
 
+i32 fail_for_time(const VEM_UC* operation) {
+  VEM_UC milliseconds[12];
+  sprintfU16(milliseconds, u"%d", timeout());
+  return fail(operation, LGETIMEOUT, milliseconds);
+}
+
 i32 log_in() {
   layer->is_attached = true;  // so that the detach clears up after a failure
   const auto failed = [](const VEM_UC* call, i32 rc) {
@@ -106,7 +112,9 @@ i32 log_in() {
   if (const i32 rc = MsSetParam(MSP_TIMEOUT_LONG, timeout()))
     return failed(u"MsSetParam TIME_L", rc);
   const i32 rc = MsAttach(u"-", u"-", 0, layer->host.get(), layer->service.get());
-  return rc != 0 ? failed(u"MsAttach", rc) : 0;
+  if (rc == 0) return 0;
+  const i32 code = failed(u"MsAttach", rc);
+  return message_server::is_out_of_time() ? fail_for_time(u"LgIAttach") : code;
 }
 
 template <typename Function>
@@ -291,10 +299,8 @@ i32 fail_in_client(i32 ms_code) {
 
 i32 fail_to_ask(const VEM_UC* operation, const VEM_UC* call, i32 ms_code) {
   TRACE_ERROR(u"%s: %s (rc=%s)", operation, call, CodeName(MsErrorText, ms_code).text);
-  if (ms_code != MSENOMSG && ms_code != MSEWAKEUP) return fail_in_client(ms_code);
-  VEM_UC milliseconds[12];
-  sprintfU16(milliseconds, u"%d", timeout());
-  return fail(operation, LGETIMEOUT, milliseconds);
+  const bool is_missing = ms_code == MSENOMSG || ms_code == MSEWAKEUP;
+  return is_missing ? fail_for_time(operation) : fail_in_client(ms_code);
 }
 
 i32 require(const VEM_UC* operation, std::initializer_list<Argument> arguments) {
@@ -314,6 +320,11 @@ std::unique_ptr<VEM_UC[]> copy_of(const VEM_UC* operation, const VEM_UC* text) {
     fail_for_memory(operation, u"strdupU", units - 1);
   }
   return copy;
+}
+
+bool is_plain_host(std::u16string_view text) {
+  const auto is_allowed = [](VEM_UC unit) { return unit > u' ' && unit <= u'~' && unit != u'/'; };
+  return !text.empty() && std::ranges::all_of(text, is_allowed);
 }
 
 const VEM_UC* shown_host(const VEM_UC* host) { return NiSecStr(zop_shown(host)); }

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <source_location>
+#include <string_view>
 
 #include "groups/client_list.h"
 #include "groups/group_rows.h"
@@ -132,6 +133,10 @@ std::unique_ptr<Row[]> zeroed_rows(const VEM_UC* operation, i32 count) {
   if (!rows) fail_for_memory(operation, u"mallocR", count * sizeof(Row));
   return rows;
 }
+
+// Whether a message server's text names one host. With a slash it would change the route that it
+// is put into: add a hop, choose a port, or carry a router's password elsewhere.
+bool is_plain_host(std::u16string_view text);
 
 // For the arguments of a trace line.
 const VEM_UC* shown_host(const VEM_UC* host);  // without the passwords of routers

@@ -296,6 +296,12 @@ i32 LgIFreeLists() {
   return 0;
 }
 
+void logon_groups::free_all_lists() {
+  LgIFreeLists();
+  last_list<LgServerLbRec>->reset();
+  last_list<LgGroupEntry>->reset();
+}
+
 i32 LgGetInteger(const VEM_UC* host, const VEM_UC* service, const VEM_UC* key, i32* values) {
   const VEM_UC* const me = u"LgGetInteger";
   if (const i32 rc = require(me, {{key, u"key = NULL"}, {values, u"intg = NULL"}})) return rc;

@@ -13,6 +13,9 @@ i32 LgApplSrvInfo(const VEM_UC* host, const VEM_UC* service, LgServerRec** serve
 i32 LgApplSrvInfoWithQap(const VEM_UC* host, const VEM_UC* service, LgServerQapRec** servers,
                          i32* server_count, LgClassQapRec** groups, i32* group_count);
 i32 LgIFreeLists();  // all but the two of load balancing; answers 0
+namespace logon_groups {
+void free_all_lists();
+}
 
 // ---- Named values ----------------------------------------------------------------------------
 // The first 20 units of a key count. LGENOENT when nothing is kept under it.

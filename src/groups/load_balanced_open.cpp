@@ -4,7 +4,9 @@
 
 #include "core/environment_cache.h"
 #include "core/text_fields.h"
+#include "groups/client_operations.h"
 #include "groups/group_lists.h"
+#include "groups/group_table.h"
 #include "groups/secure_names.h"
 #include "groups/server_choice.h"
 #include "text/fields.h"
@@ -12,7 +14,6 @@
 
 namespace {
 
-constexpr u32 kTimeoutMs = 10'000;
 constexpr i32 kGatewayAboveServer = 100;
 
 bool takes_favourites() { return zop_getenv(u"ZOP_LOAD_BALANCING_4X") != nullptr; }
@@ -29,7 +30,10 @@ class Consultation {
   Consultation(const ZopOpenInfo& info, const ZopOpenOptions& options) {
     ox_zopLbMsService(&info, &options, &host, named_service_);
   }
-  ~Consultation() { LgIFreeLists(); }
+  ~Consultation() {
+    logon_groups::free_all_lists();
+    message_server::free_client_list();
+  }
   Consultation(const Consultation&) = delete;
   Consultation& operator=(const Consultation&) = delete;
 
@@ -50,7 +54,7 @@ class Consultation {
     return nullptr;
   }
 
-  const bool is_ready = LgSetParam(LG_TIMEOUT, kTimeoutMs) == 0;
+  const bool is_ready = LgSetParam(LG_TIMEOUT, kBalancingTimeoutMs) == 0;
   const VEM_UC* host;
   const VEM_UC* service = named_service_;
   std::span<const LgClassRec> groups;
@@ -182,7 +186,8 @@ i32 ox_zopLbGetServer4x(ZopOpenInfo* info, ZopOpenOptions* options, u32* address
   if (group == ms.groups.end()) return kGroupNotFound;
   if (const i32 result = take_server(*info, *options, group->address, group->port, address))
     return result;
-  if (const LgServerRec* const server = ms.favourite_of(*group)) {
+  if (const LgServerRec* const server = ms.favourite_of(*group);
+      server != nullptr && logon_groups::is_plain_host(server->host)) {
     set_gateway_host(*info, server->host);
     set_text(options->host, server->host);
   }
@@ -252,4 +257,10 @@ i32 ox_zopLbGroupList(const VEM_UC* host, const VEM_UC* service, ZopGroupRow* ro
     set_padded(row.release, group.release);
   }
   return 0;
+}
+
+void free_load_balancing() {
+  std::ranges::for_each(logon_groups::table(), [](LgGroupEntry& entry) { entry = {}; });
+  message_server::free_server_name();
+  message_server::end_client();
 }

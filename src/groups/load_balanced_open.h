@@ -5,6 +5,9 @@
 
 #include "core/open_records.h"
 
+// How long an open waits for its message server.
+constexpr i32 kBalancingTimeoutMs = 10'000;
+
 // After a failure the records are as they were.
 enum LbResult : i32 {
   kServerChosen = 0,
@@ -51,3 +54,6 @@ static_assert(sizeof(ZopGroupRow) == 172);
 
 // At most *count groups of a message server; *count becomes their number.
 i32 ox_zopLbGroupList(const VEM_UC* host, const VEM_UC* service, ZopGroupRow* rows, i32* count);
+
+// For the library's unloading: gives back all that earlier opens have left.
+void free_load_balancing();

@@ -269,7 +269,7 @@ i32 MsINiWrite(NiHandle hdl, i32 length) {
   if (const i32 rc = packet_for_peer(length, &packet); rc != 0) return rc;
   length = packet->len;
 
-  i32 rc = NiBufSend(hdl, packet.variable(), attachment.short_timeout);
+  i32 rc = NiBufSend(hdl, packet.variable(), within_time_limit(attachment.short_timeout));
   if (rc == 0 || rc == NIEQUE_FULL) TRACE(2, u"%s: sent %d bytes\n", kName, length);
   if (const i32 retry = attachment.retry_timeout; rc == NIETIMEOUT && packet && retry != 0) {
     if (retry == NI_BLOCK) {
@@ -277,7 +277,7 @@ i32 MsINiWrite(NiHandle hdl, i32 length) {
     } else {
       TRACE(1, u"%s: retrying for %d ms after timeout\n", kName, retry);
     }
-    rc = NiBufSend(hdl, packet.variable(), retry);
+    rc = NiBufSend(hdl, packet.variable(), within_time_limit(retry));
     if (rc == 0) {
       TRACE(1, u"%s: blocking write finished\n", kName);
       TRACE(2, u"%s: sent %d bytes (2.try)\n", kName, length);
@@ -361,9 +361,9 @@ i32 MsIReceive(const u8** body, i32* length, MsKey* key, u8* flag, VEM_UC* sende
 namespace message_server {
 
 i32 receive_until(const platform::Deadline& deadline, Message* message) {
-  for (;;) {
+  while (!is_out_of_time()) {
     const i32 rc = MsIReceive(&message->body, &message->length, &message->key, &message->flag,
-                              message->sender, deadline.remaining_ms());
+                              message->sender, within_time_limit(deadline.remaining_ms()));
     if (rc == MSEWAKEUP) {
       TRACE(2, u"MsOpReceive: wakeup received\n");
     } else if (rc == MSENOMSG) {
@@ -372,8 +372,9 @@ i32 receive_until(const platform::Deadline& deadline, Message* message) {
       if (rc == MSESHUTDOWN) TRACE(2, u"shutdown message arrived\n");
       return rc;
     }
-    if (deadline.remaining_ms() == 0) return MSENOMSG;
+    if (deadline.remaining_ms() == 0) break;
   }
+  return MSENOMSG;
 }
 
 i32 detach_unless_answered(i32 code) {

@@ -67,12 +67,21 @@ i32 attach(const Question& question) {
   return rc;
 }
 
-void ask_for_qap_name(LgServerLbRec& server) {
-  const VEM_UC* name = nullptr;
-  const bool is_found =
-      LgIGetQapname(&name, server.address, server.port) == 0 && !text_or_empty(name).empty();
-  server.qap_state = is_found ? LG_QAP_FOUND : LG_QAP_NONE;
-  if (is_found) set_text(server.qap_name, name);
+// A question for a Qap name that has ended the attachment says nothing about the server.
+bool is_unanswered(i32 rc) { return rc < 0 && !hooks.any && !MsIsAttached(); }
+
+// The name is empty when the server has none.
+i32 ask_for_qap_name(const VEM_UC* address, const VEM_UC* port, VEM_UC (&name)[kLgQapNameUnits]) {
+  const VEM_UC* answer = nullptr;
+  const i32 rc = LgIGetQapname(&answer, address, port);
+  set_text(name, rc == 0 ? text_or_empty(answer) : u"");
+  return is_unanswered(rc) ? fail_to_ask(kMe, u"LgIGetQapname", rc) : 0;
+}
+
+i32 ask_for_qap_name(LgServerLbRec& server) {
+  if (const i32 rc = ask_for_qap_name(server.address, server.port, server.qap_name)) return rc;
+  server.qap_state = server.qap_name[0] != 0 ? LG_QAP_FOUND : LG_QAP_NONE;
+  return 0;
 }
 
 // ---- Finding a group in the table ------------------------------------------------------------
@@ -149,7 +158,7 @@ i32 LgIGetAppSrv(LgGroupEntry& entry, bool wants_qap) {
     TRACE(2, u"%s: %s qual=%d delta=%d id=%s\n", me, server.name, server.quality(), server.delta(),
           MaskText(server.groups()).text);
     server.qap_state = LG_QAP_NOT_ASKED;
-    if (wants_qap) ask_for_qap_name(server);
+    if (const i32 rc = wants_qap ? ask_for_qap_name(server) : 0) return rc;
     if (server.qap_state == LG_QAP_FOUND) TRACE(2, u"qap=%s\n", server.qap_name);
   }
   TRACE(2, u"%s: %d app server in group %s\n", me, members, entry.name);
@@ -240,7 +249,7 @@ i32 complete_qap_names(const Question& question, const LgGroupEntry& entry) {
     if (server.qap_state != LG_QAP_NOT_ASKED) continue;
     if (const i32 rc = std::exchange(is_attached, true) ? 0 : attach(question)) return rc;
     TRACE(2, u"%s: reread qapname %s\n", kMe, server.name);
-    ask_for_qap_name(server);
+    if (const i32 rc = ask_for_qap_name(server)) return rc;
     if (server.qap_state == LG_QAP_FOUND) {
       TRACE(2, u"%s: %s qapname=%s\n", kMe, server.name, server.qap_name);
     } else {
@@ -296,7 +305,12 @@ void take_member(const Question& question, LgServerLbRec& server, Choice& choice
   const TextView text = server.has_alternative ? server.alternative : u"";
   if (const std::size_t mark = text.find(kAddressMark); mark != TextView::npos) {
     const TextView rest = text.substr(mark + kAddressMark.size());
-    set_text(choice.address, rest.substr(0, rest.find(u',')));
+    const TextView other = without_trailing_blanks(rest.substr(0, rest.find(u',')));
+    if (!is_plain_host(other) || other.size() >= kLgAddressUnits) {
+      TRACE_ERROR(u"%s: ignore address of %s, which is no host", kMe, server.name);
+      return;
+    }
+    set_text(choice.address, other);
     TRACE(2, u"%s: replace %s with %s\n", kMe, server.address, choice.address);
   }
 }
@@ -308,12 +322,9 @@ i32 take_favourite(const Question& question, const LgGroupEntry& entry, Choice& 
   if (accepts != nullptr &&
       !accepts(entry.address, entry.port, question.version, question.argument))
     return fail(kMe, LGENOSERVER);
-  bool lacks_qap_name = false;
   if (question.wants_qap) {
     if (const i32 rc = attach(question)) return rc;
-    const VEM_UC* qap_name = nullptr;
-    lacks_qap_name = LgIGetQapname(&qap_name, entry.address, entry.port) != 0;
-    if (!lacks_qap_name) set_text(choice.qap_name, text_or_empty(qap_name));
+    if (const i32 rc = ask_for_qap_name(entry.address, entry.port, choice.qap_name)) return rc;
   }
   choice.port = port_of(entry.port);
   set_text(choice.address, entry.address);
@@ -325,6 +336,7 @@ i32 take_favourite(const Question& question, const LgGroupEntry& entry, Choice& 
                        : LgAdrPortToName(nullptr, nullptr, entry.address, entry.port, &name);
     if (rc == 0) set_text(choice.name, text_or_empty(name));
   }
+  const bool lacks_qap_name = question.wants_qap && choice.qap_name[0] == 0;
   return lacks_qap_name ? fail(kMe, LGENOQAPACTIVEG, question.group) : 0;
 }
 
@@ -409,9 +421,11 @@ i32 LgIGetNextLogon(const Question& question, Choice& choice) {
   VEM_UC port[8];
   sprintfU16(port, u"%d", choice.port);
   const VEM_UC* qap_name = nullptr;
-  if (const i32 rc = LgIGetQapname(&qap_name, choice.address, port)) {
+  if (const i32 rc = LgIGetQapname(&qap_name, choice.address, port);
+      rc != 0 || text_or_empty(qap_name).empty()) {
     TRACE(2, u"%s: LgIGetQapname failed (%d)\n", me, rc);
-    return fail(me, LGENOQAPACTIVEG, kAnyGroup);
+    return is_unanswered(rc) ? fail_to_ask(me, u"LgIGetQapname", rc)
+                             : fail(me, LGENOQAPACTIVEG, kAnyGroup);
   }
   set_text(choice.qap_name, text_or_empty(qap_name));
   TRACE(2, u"%s: qapname = %s\n", me, choice.qap_name);

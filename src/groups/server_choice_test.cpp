@@ -490,6 +490,25 @@ TEST_F(LogonGroups, AValueThatIsToGoOnEndsTheAttachment) {
   EXPECT_FALSE(MsIsAttached());
 }
 
+TEST_F(LogonGroups, ASecureNameThatCouldNotBeAskedIsNotTakenForNone) {
+  auto servers = kTwo;
+  for (stand_in::ListedServer& each : servers) each.secure_name = "p:" + each.name;
+  serve({{kBest, {"EMPTY", 3211, 9}}, servers});
+  for (const auto& [group, first_step] :
+       {std::pair{u"PUBLIC", kAnsweredSteps + 2}, {u"EMPTY", 1}, {u"_A_N_Y_", 1}}) {
+    server->steer([first_step](Reaction& next) {
+      if (next.step >= first_step && next.request.size() > kBody &&
+          next.request[kBody] == MS_GET_SECURITY_KEY2)
+        next.answers.clear(), next.close = true;
+    });
+    EXPECT_THAT(choose(group, secure), testing::ContainsRegex("^error: connection.*broken"));
+    EXPECT_TRUE(server->await_no_clients());
+  }
+  server->steer({});
+  EXPECT_EQ(choose(u"PUBLIC", secure), "a");
+  EXPECT_EQ(choose(u"PUBLIC", secure), "b");
+}
+
 TEST_F(LogonGroups, ShortMemoryIsACode) {
   nlsui_initUnicodeLayer();  // as the library's start does
   EXPECT_TRUE(survives_failing_allocations(
@@ -551,6 +570,16 @@ TEST_F(BalancedOpen, TheOlderFlavourTakesTheFavourite) {
   EXPECT_EQ(open(u"ANYONE"), "3");
   EXPECT_EQ(open(u"PUBLIC", true), "11 vemgw11s 127.0.0.1 127.0.0.1 127.0.0.1");
   EXPECT_EQ(narrow(secure), "p:CN=A");
+}
+
+TEST_F(BalancedOpen, TheOlderFlavourTakesNoRouteForTheServersHost) {
+  zop_setenv_cached(u"ZOP_LOAD_BALANCING_4X", u"");
+  server->steer([](Reaction& next) {
+    constexpr std::size_t kHostOfFirstEntry = kBody + 4 + 40;
+    if (next.step == 2)
+      std::ranges::copy(std::string_view("/H/thief/S/25"), &next.answers[0][kHostOfFirstEntry]);
+  });
+  EXPECT_EQ(open(u"PUBLIC"), "11 3311 127.0.0.1 127.0.0.1 127.0.0.1");
 }
 
 TEST(BalancedRecords, TheGatewayLiesBehindTheMessageServersRouters) {
