@@ -8,6 +8,7 @@
 #include "codepages/converter_errors.h"
 #include "codepages/converter_kinds.h"
 #include "codepages/host_hooks.h"
+#include "text/digits.h"
 #include "text/fields.h"
 
 namespace {
@@ -31,13 +32,7 @@ constinit u32 default_countries = 0;
 
 CacheImage& image() { return *rscpgcb_get_ccc_buffer(); }
 
-// Blanks count as nothing.
-u32 decimal(std::span<const VEM_UC> field) {
-  u32 number = 0;
-  for (const VEM_UC unit : field)
-    if (unit >= u'0' && unit <= u'9') number = number * 10 + (unit - u'0');
-  return number;
-}
+u32 decimal(std::span<const VEM_UC> field) { return leading_number({field.data(), field.size()}); }
 
 void set_family(CatalogueRow& row, const WideCatalogueRecord& record) {
   const u32 family = decimal(record.family);

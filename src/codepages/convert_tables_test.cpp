@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <csignal>
 #include <vector>
 
 #include "codepages/test_host.h"
@@ -217,6 +218,11 @@ TEST_F(ConvertTables, AFullImageIsRolledBackToZeros) {
   EXPECT_EQ(image().first_t2, first_t2);
   EXPECT_EQ(image().frag_t3 + image().noof_t3, 0u);
   EXPECT_EQ(std::count(image().at(end_t1), image().at(first_t2), 0), first_t2 - end_t1);
+}
+
+TEST(ConvertTablesDeathTest, TheEndOfTheProcessSaysWhy) {
+  EXPECT_EXIT(end_process_over_tables("T1 is damaged"), testing::KilledBySignal(SIGABRT),
+              "T1 is damaged");
 }
 
 TEST(ConvertTablesHex, ReadsUpperCaseOnly) {

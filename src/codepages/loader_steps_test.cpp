@@ -53,6 +53,42 @@ TEST_F(LoaderSteps, SegmentsAndRulesAreLoadedByThemselves) {
   EXPECT_EQ(rscpdlhu__hex_of_u_notation(u"U+20AC", 6), 0x20ACu);
 }
 
+TEST_F(LoaderSteps, TheCompiledInSourceKnowsNoFile) {
+  write_file("S1102.CPA", "TCP02\n00066 C1\n");
+  for (const auto& [page, result] : {std::pair{u"1102", u32{RSCPENOOBJ}}, {u"0120", 0u}}) {
+    EXPECT_EQ(rscpdlf5__load_from_f5(5, image().find_row(page), page, input, nullptr, 5, kKeepFirst,
+                                     kKeepFirst, 9, kChangeInPlace),
+              result);
+  }
+  EXPECT_EQ(input_entry(input, "\xC1"), T1Entry::code('A'));
+}
+
+TEST_F(LoaderSteps, AMappingFollowsItsMaskAndARuleItsKind) {
+  const auto enter_ascii = [&](u32 mask) {
+    EXPECT_EQ(
+        rscpdlms__enter_mapping_segment(21, row, u"ASCII", rscpf5gs__get_segment("ASCII"), nullptr,
+                                        output, mask, kKeepFirst, kKeepFirst, 9, kChangeInPlace),
+        0u);
+    return output_code(output, 'A');
+  };
+  EXPECT_EQ(enter_ascii(kOnlyOwnCharacters), "");
+  EXPECT_EQ(enter_ascii(kOnlyUnicodeCharacters), "A");
+
+  // A variant with own characters has its Unicode form from the one that it is a copy of.
+  for (const auto& [kind, entry] :
+       {std::pair{9, T1Entry{}}, {5, T1Entry::by_rule(kRuleU8_1, 0, 1)}}) {
+    EXPECT_EQ(rscpdler__enter_rule(kRuleU8_1, kind, row, u"U8   ", input, nullptr, kKeepFirst,
+                                   kKeepFirst, 9, kChangeInPlace, u"", 0, u"", 0),
+              0u);
+    EXPECT_EQ(input_entry(input, "A"), entry);
+  }
+}
+
+TEST(LoaderKeys, AreComparedByTwoUnits) {
+  EXPECT_EQ(rscpdlc1__compare_keys(u"aaaaaaaaaa19", u"zzzzzzzzzz31"), -2);
+  EXPECT_EQ(rscpdlc1__compare_keys(u"aaaaaaaaaa19", u"zzzzzzzzzz11"), 8);
+}
+
 TEST_F(LoaderSteps, EqualShiftPairsShareANumber) {
   bool unsj, uneuc;
   ShiftPair pair;

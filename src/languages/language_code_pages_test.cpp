@@ -35,4 +35,10 @@ TEST(LanguageCodePagesWithoutCache, FallBack) {
   EXPECT_EQ(newest_error_text(), "Still no shm for CCC");
 }
 
+TEST(LanguageCodePagesWithoutCache, UnicodeServesEveryLanguage) {
+  VEM_UC code_page[] = u"-----", locale[] = u"-";
+  EXPECT_EQ(rscpiUnicodeCodePageForLanguage(u"J", code_page, locale), 0u);
+  EXPECT_EQ(system_name(code_page) + system_name(locale), "4103-");
+}
+
 }  // namespace language_code_pages_test

@@ -64,4 +64,10 @@ TEST(LanguageProfile, SwitchesAreReadOnce) {
   EXPECT_FALSE(collation_follows_locale());
 }
 
+TEST(LanguageProfile, ALeafViewIsRefused) {
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(leaf_view_to_table(), 1u);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "vemlcp:  No ox_UcLeafViewToItab\n");
+}
+
 }  // namespace language_profile_test

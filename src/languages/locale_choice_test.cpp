@@ -69,6 +69,9 @@ TEST_F(LocaleChoice, FillsTheLogonRecord) {
   write_table(row('J', "8000"));
   EXPECT_EQ(set_logon_code_pages(u'J', true), 0u);
   EXPECT_EQ(narrow(logon_record().second_code_page), "8000");
+  VEM_UC own[] = u"----";
+  EXPECT_EQ(logon_own_code_page(own), RSCPENOOBJ);
+  EXPECT_EQ(system_name(own), "----");
 }
 
 TEST(LocaleTexts, ForMessages) {

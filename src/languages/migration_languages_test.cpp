@@ -1,6 +1,7 @@
 #include "languages/migration_languages.h"
 
 #include "codepages/code_page_settings.h"
+#include "languages/database_tables.h"
 #include "languages/language_profile.h"
 #include "languages/test_languages.h"
 
@@ -59,6 +60,16 @@ TEST_F(Migration, Failures) {
   EXPECT_EQ(ask(256), RSCPEINVAL);
   EXPECT_EQ(newest_error_text(), "GetDBCodePages returned 256");
   EXPECT_EQ(count, 0u);
+}
+
+TEST_F(Migration, ItsControlTableIsMissing) {
+  u8 is_missing = 0;
+  EXPECT_EQ(read_migration_control(&is_missing), RSCPENOOBJ);
+  EXPECT_EQ(is_missing, 1);
+  EXPECT_EQ(newest_error_text(), "no DB => no UMGCCTL");
+  report_migration_control(keep_line);
+  EXPECT_EQ(take_lines(), (Lines{"As there is no database connect included in this module,",
+                                 "  the cache for UMGCCTL is empty."}));
 }
 
 }  // namespace migration_languages_test

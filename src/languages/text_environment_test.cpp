@@ -99,7 +99,11 @@ TEST(TextEnvironment, FailedRequestsAreReportedEverMoreRarely) {
     if (const Lines lines = take_lines(); !lines.empty()) reported.push_back(lines.back());
   }
   EXPECT_EQ(reported, expected);
-  EXPECT_EQ(apply_request({u'D', u"de", {u'1', u'1', u'0', u'0'}}), 0u);
+
+  TextEnvironmentRequest request = {u'D', u"de", {u'1', u'1', u'0', u'0'}};
+  fill_unicode_code_page(&request);
+  EXPECT_EQ(narrow(request.unicode_code_page), "4103");
+  EXPECT_EQ(apply_request(request), 0u);
   EXPECT_EQ(in_force(), "D 4103 1100 ");
 }
 
