@@ -134,6 +134,7 @@ void zopStackTrace(const VEM_UC* text) {
   TRACE(1, u"zopStackTrace %s %s", text, date);
   StkDbgSetProcess(platform::process_number(), nullptr);
   StkDbgAddThread(platform::thread_number(), nullptr);
+  StkDbgSetOptions(1, 0, 0, 0);  // else only a thread that has met an exception is shown
   DpTrcCStack(component);
   DpTrcSetLevel(level);
 }

@@ -83,6 +83,8 @@ TEST_F(ErrorFile, TheStackTraceLeavesTheDeveloperTraceAStreamThatOutlivesAClose)
   EXPECT_TRUE(text.starts_with(kHeader)) << text;
   EXPECT_EQ(count(text, "zopStackTrace fatal Fri Mar 15 12:00:00 2024\n"), 1u) << text;
   EXPECT_EQ(count(text, "C-STACK"), 1u);
+  EXPECT_EQ(count(text, "Stack Back Trace"), 1u) << text;
+  EXPECT_GT(count(text, "core_tests!"), 0u) << text;
   EXPECT_EQ(count(text, "later\n"), 1u);
 }
 
