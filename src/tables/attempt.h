@@ -28,7 +28,7 @@ template <class Work>
   }
 }
 
-// The same for work that only appends: a table that cannot grow keeps the lines it has.
+// The same for work that adds or deletes one line at a time: a table keeps the lines it has.
 inline thread_local constinit bool keeping_lines = false;
 template <class Work>
 [[nodiscard]] bool attempt_keeping_lines(Work work) {

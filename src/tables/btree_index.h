@@ -3,7 +3,7 @@
 // numbered from 0. Finding, inserting and deleting a line take a few steps at any size. The slots
 // of deleted lines are handed out again, the one freed last first.
 //
-// Positions are not checked: the table sees to them. Exhausted memory frees the tree and raises
+// Positions are not checked: the table sees to them. Exhausted memory empties the tree and raises
 // TSV_BTR_PAGE_ALLOC_FAILED.
 #pragma once
 
@@ -29,6 +29,9 @@ u32 ox_BtreeInsert(TsvBtree* tree, u32 p);
 u32 ox_BtreeInsertN(TsvBtree* tree, u32 p, u32 n);
 void ox_BtreeDelete(TsvBtree* tree, u32 p);
 void ox_BtreeDeleteN(TsvBtree* tree, u32 p, u32 n);  // all n lines must exist
+// Gets the memory beforehand that inserting or deleting one line may need. When there is none, the
+// runtime error leaves the tree as it is.
+void reserve_btree_nodes(TsvBtree* tree);
 
 // ---- Reading ------------------------------------------------------------------------------------
 u32 ox_BtreeGetPhys(const TsvBtree* tree, u32 p);

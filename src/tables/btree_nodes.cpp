@@ -149,6 +149,21 @@ void free_inode(TsvBtree* tree, TsvBtrInode* node) {
   --tree->inodeCnt;
 }
 
+void reserve_btree_nodes(TsvBtree* tree) {
+  if (tree->freeLeafCnt == 0) {
+    free_leaf(tree, take_from_chunk<TsvBtrLeaf>(nullptr, &tree->leafChunks, u"NewLeaf"), false);
+  }
+  u32 inodes = 1;  // a new root, and one for each level that may be split
+  for (TsvBtrNode* node = tree->root; node != nullptr && !is_leaf(node); ++inodes) {
+    node = as_inode(node)->child[0];
+  }
+  while (tree->freeInodeCnt < inodes) {
+    TsvBtrInode* spare = take_from_chunk<TsvBtrInode>(nullptr, &tree->inodeChunks, u"NewInode");
+    ++tree->inodeCnt;
+    free_inode(tree, spare);
+  }
+}
+
 void free_chunks(const TsvBtrChunks& chunks) {
   for (TsvBtrChunk* chunk = chunks.newest; chunk != nullptr;) {
     TsvBtrChunk* previous = chunk->previous;

@@ -1,5 +1,6 @@
 #include "tables/table_index_policy.h"
 
+#include "tables/attempt.h"
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
 
@@ -53,6 +54,13 @@ auto change_btree(TABH* table, Change change) {
   }
 }
 
+// Where lines must be kept (attempt.h), memory has to run out before such a change begins.
+void prepare_btree(TABH* table) {
+  if (table->index_kind == kBtreeIndex && tables::keeping_lines) {
+    reserve_btree_nodes(table->body->index.btree);
+  }
+}
+
 }  // namespace
 
 void tsvInsertIndex(TABH* table, u32 p, u32 n, TablePosition* position) {
@@ -73,6 +81,7 @@ void tsvInsertIndex(TABH* table, u32 p, u32 n, TablePosition* position) {
       slot = ox_LinearInsert(body->index.linear, p, n);
       break;
     case kBtreeIndex:
+      prepare_btree(table);
       slot = change_btree(table, [=](TsvBtree* tree) { return ox_BtreeInsertN(tree, p, n); });
       break;
     default:
@@ -88,6 +97,7 @@ void tables::prepare_removal(TABH* table, u32 p, u32 n) {
   if (table->index_kind == kLinearIndex && table->line_count > kMostLinearLines) {
     change_to_btree(table);
   }
+  prepare_btree(table);
 }
 
 void tables::remove_from_index(TABH* table, u32 p, u32 n) {
