@@ -21,6 +21,10 @@ TEST(Checksums, DualCrcKnowsItsValuesAndContinues) {
   ox_Crc32Dual("56789", 5, &a2, &b2);
   EXPECT_EQ(a2, a);
   EXPECT_EQ(b2, b);
+
+  u32 single = 0;
+  update_crc32("123456789", 9, &single);
+  EXPECT_EQ(single, a);
 }
 
 // Partners compute the same values. The lengths lie around the ends of blocks.

@@ -128,6 +128,9 @@ TEST(TimeStamps, FollowTheClockAndTheZone) {
   EXPECT_EQ(digits, std::u16string(u"20240703114640|"));
   EXPECT_EQ(ox_DateTimeDigits(digits, INT64_MAX, 0), 0);
   EXPECT_EQ(digits, std::u16string(u"00000000000000|"));
+  EXPECT_EQ(ox_TodayDigits(digits, kDayMonthYear), 1);
+  EXPECT_EQ(ox_NowTimeDigits(digits + 8), 1);
+  EXPECT_EQ(digits, std::u16string(u"03072400114640|"));
 
   TsvTimeInfo now, again;
   EXPECT_EQ(ox_TimeInfo(nullptr, &now), 0);

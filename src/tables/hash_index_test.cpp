@@ -127,6 +127,35 @@ TEST_F(HashedTable, RemembersTheOrderOfInsertionOnceALineIsDeleted) {
   EXPECT_THAT(numbers(), ElementsAre(6, 7, 8));
 }
 
+TEST_F(HashedTable, AsksTheCallerWhichLineOfAHashMatches) {
+  const TsvHashCompare same = [](const void* number, const void* line) -> int {
+    return *static_cast<const u32*>(number) == static_cast<const Line*>(line)->number;
+  };
+  const auto slot_of = [&](u32 number, u32 hashed_number) {
+    const Line hashed = key(hashed_number);
+    u32 slot = 0;
+    int found = -1;
+    ox_hsFindWithCompare(&table, &number, ox_hsKeyHash(kKeys, 2, &hashed), same, &slot, &found);
+    return found != 0 ? slot : kNoSlot;
+  };
+  EXPECT_EQ(slot_of(6, 6), kNoSlot);
+  for (const u32 number : {5, 6, 7}) insert(number);
+  EXPECT_EQ(slot_of(6, 6), 1u);
+  EXPECT_EQ(slot_of(6, 7), kNoSlot);
+}
+
+TEST_F(HashedTable, ReportsTheMemoryOfItsIndex) {
+  const auto bytes = [&] {
+    std::vector<u64> figures(2);
+    ox_tStorIndexInfo(&table, &figures[0], &figures[1]);
+    return figures;
+  };
+  for (const u32 number : {5, 6, 7}) insert(number);
+  EXPECT_THAT(bytes(), ElementsAre(40 + 12 * 16, 40 + 12 * 3));
+  remove(5);
+  EXPECT_THAT(bytes(), ElementsAre(64 + 20 * 16, 64 + 20 * 2));
+}
+
 TEST_F(HashedTable, DeletesTheLineInsertedLast) {
   for (const u32 number : {5, 6, 7, 8}) insert(number);
   remove(7);

@@ -32,6 +32,16 @@ TEST(RuntimeError, HandsItsParametersToTheHandler) {
   EXPECT_THAT(raise().parameters, ElementsAre()) << "left over from the raise before";
 }
 
+TEST(RuntimeError, StartsAnewWhenItsKeyHasBeenDeleted) {
+  ox_zenukPar(1, u"before");
+  OxErrorParameters* const old = ox_zenukGetPar();
+  ox_zenukKeyDelete();
+  ox_zenukPar(2, u"after");
+  ASSERT_NE(ox_zenukGetPar(), old);
+  EXPECT_THAT(raise().parameters, ElementsAre(u"", u"after"));
+  ox_zenukParFree(old);
+}
+
 TEST(RuntimeError, AlwaysNamesNineParameters) {
   static u32 parameters = 0;
   ox_zenukSetHandler(

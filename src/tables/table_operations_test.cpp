@@ -189,6 +189,8 @@ TEST(TableOperations, UseTheMemoryOfDeletedLinesAgain) {
   const void* deleted = ox_tget(&model.table, 5);
   model.remove(5, 1);
   EXPECT_EQ(ox_tappend(&model.table, nullptr), deleted);
+  EXPECT_EQ(ox_tgetLine(&model.table, 10), deleted);
+  EXPECT_EQ(ox_tPhysLineAddrMark(&model.table, 4), deleted);
 }
 
 TEST(TableOperations, AnswerNothingWhereThereIsNoLine) {
@@ -318,10 +320,24 @@ TEST(TableChangeLog, NamesEveryChange) {
       {"hand out", {{7, 1, 2}}, [&] { ox_tgetForUpdate(table, 1); }},
       {"announce", {{7, 5, 1}}, [&] { ox_tupd(table, 5); }},
       {"replace", {{7, 1, 2}}, [&] { ox_tput(table, 1, "abc"); }},
+      {"walk to the end and back",
+       {{7, 4, 5}, {7, 5, 1}, {7, 4, 5}},
+       [&] {
+         TableIterator at;
+         EXPECT_EQ(ox_tIterInitUpd_R(&at, table, 6), nullptr);
+         EXPECT_EQ(ox_tIterInitUpd_R(&at, table, 4), ox_tget(table, 4));
+         EXPECT_EQ(ox_tIterNextUpd_R(&at, table), ox_tget(table, 5));
+         EXPECT_EQ(ox_tIterNextUpd_R(&at, table), nullptr);
+         EXPECT_EQ(ox_tIterPrevUpd_R(&at, table), ox_tget(table, 4));
+       }},
       {"delete", {{5, 2, 0}}, [&] { ox_tdel(table, 2, 1); }},
       {"delete several", {{10, 0, 0}}, [&] { ox_tdel(table, 2, 3); }},
       {"delete the only line", {{10, 0, 0}}, [&] { ox_tdel(table, 1, 1); }},
       {"refresh", {{10, 0, 0}}, [&] { ox_tRefreshFlat(table); }},
+      {"append several", {{10, 0, 0}}, [&] { ox_tnewNoIdxUpdNoShareCheck(table, 2); }},
+      {"refresh unchecked", {{10, 0, 0}}, [&] { ox_tRefreshFlatNoCheck(table); }},
+      {"read what is gone", {}, [&] { EXPECT_EQ(ox_tgetForUpdate(table, 1), nullptr); }},
+      {"release the lines", {{10, 0, 0}}, [&] { ox_tFreeBody(table); }},
       {"clear", {{8, 0, 0}, {10, 0, 0}}, [&] { ox_tclear(table); }},
       {"delete", {{8, 0, 0}, {10, 0, 0}, {9, 0, 0}}, [&] { ox_tDeleteContents(table); }},
       {"fill anew", {}, [&] { ox_tappend(table, nullptr); }},

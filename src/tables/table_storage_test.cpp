@@ -117,6 +117,20 @@ TEST(TableStorage, RefusesWhatNoTableCanHold) {
   EXPECT_EQ(table.body->allocated_lines, 25u);
 }
 
+TEST(TableStorage, RefusesSlotsAndKindsThatDoNotExist) {
+  Table table(4, 0);
+  ox_tappend(&table, nullptr);
+  const RaisedError no_slot = error_of([&] { tsvLineAddr(&table, 25); });
+  EXPECT_EQ(no_slot.id, u"TABLE_LINE_NOT_EXISTING");
+  EXPECT_THAT(no_slot.parameters, testing::ElementsAre(u"26"));
+
+  table.kind = 3;
+  const RaisedError no_kind = error_of([&] { ox_tnewNoIdxUpd(&table, 1); });
+  EXPECT_EQ(no_kind.id, u"RUNT_ILLEGAL_SWITCH");
+  EXPECT_EQ(no_kind.function, u"ox_tnewNoIdxUpd");
+  EXPECT_THAT(no_kind.parameters, testing::ElementsAre(u"3"));
+}
+
 // Grows a table through every kind of memory it takes, and changes it in the middle.
 void grow(TABH* table) {
   ox_tabhExt2Init(table);

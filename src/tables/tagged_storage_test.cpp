@@ -116,6 +116,9 @@ TEST(TaggedStorage, FreesByAreaAndTag) {
   EXPECT_EQ(statistics()[0], 2u);
   rstg_free(2, nullptr, kRstgEveryTag);
   EXPECT_EQ(statistics()[0], 1u);
+  allocate(10);
+  rstg_free_tagged(nullptr, rstg_std_tag());
+  EXPECT_EQ(statistics()[0], 1u);
   rstg_free(4, nullptr, kRstgEveryTag);
   EXPECT_EQ(statistics()[0], 0u);
 }

@@ -1,5 +1,6 @@
 #include "trace/call_stack_dump.h"
 
+#include "platform/failing_allocations.h"
 #include "platform/registry.h"
 #include "trace/trace_test_fixture.h"
 
@@ -30,9 +31,8 @@ TEST_F(CallStackDumpTest, shows_the_calling_thread_and_names_others) {
   EXPECT_THAT(text, HasSubstr("Callstack without Exception:\nApp       : trace_tests (pid="));
   EXPECT_THAT(text, HasSubstr("When      : 2/29/2024 12:0:0.0\nThreads   : 2\n"));
   // This very function, which no other file may call.
-  EXPECT_THAT(text,
-              ContainsRegex("\n[0-9a-f]{16} [0-9a-f]{16} 0{16} trace_tests!"
-                            "call_stack_dump_test::CallStackDumpTest.*TestBody\\(\\) \n"));
+  EXPECT_THAT(text, ContainsRegex("\n[0-9a-f]{16} [0-9a-f]{16} 0{16} trace_tests!"
+                                  "call_stack_dump_test::CallStackDumpTest.*TestBody\\(\\) \n"));
   EXPECT_THAT(text,
               HasSubstr("\nProcessor Type: Abacus\nWindows Version     : 5.2 Current Build: "));
   EXPECT_THAT(text, HasSubstr(">>>>> GetThreadContext failed: err(50), hthread(0x0)\n"
@@ -62,6 +62,20 @@ TEST_F(CallStackDumpTest, a_routine_that_fails_itself_is_given_up) {
   StkDbgSetOutput(file.stream);
   EXPECT_EQ(StkDbgRunFilter([] { throw std::bad_alloc(); }, nullptr), 0);
   EXPECT_EQ(file.written(), "Error: Exception has been raised in a Exception handling\n");
+}
+
+TEST_F(CallStackDumpTest, symbol_tables_are_kept_or_released_as_asked) {
+  StkDbgSetOutput(file.stream);
+  StkDbgSetOptions(1, 0, 0, 0);
+  const auto blocks_after_dump = [](u32 unload_mode) {
+    StkDbgSetUnloadMode(unload_mode);
+    StkDbgDump();
+    return heap_blocks_in_use();
+  };
+  const i64 with_tables = blocks_after_dump(0);
+  EXPECT_LT(blocks_after_dump(1), with_tables);
+  platform::set_environment("VEM_DEBUG_UNLOAD_MODULES", "no");
+  EXPECT_GE(blocks_after_dump(2), with_tables);
 }
 
 TEST_F(CallStackDumpTest, tells_where_code_and_symbols_lie) {

@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <fstream>
 #include <memory>
 #include <string>
 
 #include "platform/platform.h"
+#include "platform/test_folder.h"
 #include "text/ascii_and_ebcdic.h"
 
 namespace error_record_exchange_test {
@@ -156,6 +158,23 @@ TEST(MessageTexts, AreFoundByLanguageAndNumber) {
   EXPECT_TRUE(ErrGetTxt(u"12345", u'D', small, 6));
   EXPECT_EQ(small, Text(u"Kein "));
   std::remove(path.c_str());
+}
+
+TEST(MessageTexts, ComeFromTheFileNamedFirstOrFromAHook) {
+  const TestFolder folder;
+  std::ofstream(folder.path / "first") << "E12345from the file: &\n";
+  platform::set_environment("ERR_MSG_FILE", "overruled");
+  EXPECT_EQ(ErrSetMsgFile((folder.path / "first").u16string().c_str()), ERR_OK);
+  EXPECT_EQ(ErrSetMsgFile(u"second"), ERR_OK);
+  ErrSet(u"NI", 0, nullptr, 0, u"(12345)%s", 0, nullptr, u"alpha");
+  EXPECT_TRUE(Text(ErrGetInfoTxtLang(u'E')).starts_with(u"\nERROR       from the file: alpha\n"));
+
+  ErrSetTxtHook([](const VEM_UC* number, VEM_UC language, VEM_UC* output, u32 size) {
+    output[(language + Text(number) + u" &").copy(output, size - 1)] = 0;
+    return true;
+  });
+  EXPECT_EQ(ErrGetFldTxt(ERR_FLD_ERROR, u'F'), Text(u"F12345 alpha"));
+  ErrSetTxtHook(ErrGetTxt);
 }
 
 TEST(MessageTexts, TakeArgumentsByNumberOrInTurn) {

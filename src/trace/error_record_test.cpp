@@ -85,6 +85,26 @@ TEST(ErrorRecord, HoldsWhatWasSet) {
   EXPECT_EQ(ErrGetLocation(), Text(u"TEST on local host"));
 }
 
+TEST(ErrorRecord, HandsItsFieldsOutAtOnce) {
+  ErrSetLocation(u"here");
+  ErrSetSys(u"NI", 37, u"nixx", 5, 0, u"(12345)no %s", -3, u"(67890)at %s", u"connect",
+            WSAECONNREFUSED, u"service", u"alpha");
+  constexpr i32 kOrder[] = {4, 6, 7, 8, 2, 3, 9, 11, 12, 15, 10, 5, 13, 14, 16, 17, 18, 19};
+  const VEM_UC* some[14];
+  const VEM_UC* all[18];
+  const auto get = []<std::size_t... i>(auto reader, ErrOut texts, std::index_sequence<i...>) {
+    return reader(texts + i...);
+  };
+  ASSERT_EQ(get(ErrGet, some, std::make_index_sequence<14>()), ERR_OK);
+  ASSERT_EQ(get(ErrGetAll, all, std::make_index_sequence<18>()), ERR_OK);
+  for (int i = 0; i < 14; i++) EXPECT_EQ(some[i], field(kOrder[i])) << i;
+  for (int i = 0; i < 18; i++) EXPECT_EQ(all[i], field(kOrder[i])) << i;
+
+  ErrClear();
+  EXPECT_EQ(get(ErrGetAll, all, std::make_index_sequence<18>()), ERR_NO_INFO);
+  for (const VEM_UC* text : all) EXPECT_EQ(text, Text());
+}
+
 TEST(ErrorRecord, ColonsStayInTheTextThatTheyBelongTo) {
   ErrSet(u"C", 0, nullptr, 0, u"(00001)cannot bind to %s", -1, u"(00002)port %d", u"::", 3300);
   EXPECT_EQ(field(ERR_FLD_ERROR), u"cannot bind to ::");
@@ -213,6 +233,10 @@ TEST(ErrorRecord, CopiesShortTexts) {
   EXPECT_EQ(ErrGetErrnoTxt(WSAECONNREFUSED, buffer, 8), Text(u"WSAECON"));
   ErrGetRelease(buffer, 3);
   EXPECT_EQ(buffer, Text(u"64"));
+
+  std::vector<u8> bytes(4);
+  ErrPutU32BE(bytes.data(), 0x010203F4);
+  EXPECT_EQ(bytes, (std::vector<u8>{1, 2, 3, 0xF4}));
 }
 
 }  // namespace error_record_test

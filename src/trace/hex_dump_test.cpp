@@ -65,6 +65,9 @@ TEST_F(HexDumpTest, characters_can_be_translated) {
   EXPECT_EQ(characters(ebcdic), "CONN a9. {      ");
   DpHexDump(file.stream, u"", ebcdic, sizeof ebcdic, DP_HEX_EBCDIC, 1, 9);
   EXPECT_EQ(characters(ebcdic), "....@..%.{      ");
+  const u8 latin1[] = {' ', '!', 0xC4, 0xEC, 'A', '\n'};
+  DpTrcHex(file.stream, u"", latin1, sizeof latin1, DP_HEX_TO_EBCDIC);
+  EXPECT_EQ(characters(latin1), "@OJX.@          ");
 }
 
 TEST_F(HexDumpTest, session_ids_stay_out) {
@@ -125,6 +128,10 @@ TEST_F(HexDumpTest, gateway_passwords_show_as_x) {
   }
   std::vector<u8> packet(348, 'a');
   packet[0] = 6, packet[1] = 1, packet[30] = 4;
+  DpTrcHexGwPktW(file.stream, u"", packet.data(), 348, DP_HEX_PLAIN, 0);
+  EXPECT_EQ(file.written(), "");
+  DpTrcHexGwPktW(file.stream, u"", packet.data(), 348, DP_HEX_PLAIN, 1);
+  EXPECT_EQ(characters(packet.data()).find("XXXXXXXX"), 236u);
   dump_gateway_packet_part(file.stream, u"", packet.data(), 348, 80, 80 + 160, DP_HEX_PLAIN);
   EXPECT_EQ(characters(packet.data(), 80), std::string(156, 'a') + "XXXX");
 }

@@ -129,4 +129,22 @@ TEST_F(TraceTest, the_old_components_can_be_handed_back) {
   EXPECT_EQ(std::u16string(old), u"N");
 }
 
+TEST_F(TraceTest, indents_change_singly_or_together_and_never_fall_below_zero) {
+  const DpHandle a = component(u'A'), m = component(u'M');
+  const auto indent_of = [](DpHandle hdl) {
+    std::FILE* stream;
+    VEM_UC letter;
+    i32 level, indent = -1;
+    CTrcGetHdlInfo(hdl, &stream, &letter, &level, &indent);
+    return indent;
+  };
+  const auto indents = [&] { return std::pair(indent_of(a), indent_of(m)); };
+  CTrcSetIndentAll(2);
+  CTrcAddIndent(m, 3);
+  CTrcAddIndent(file.stream, 1);
+  EXPECT_EQ(indents(), std::pair(2, 5));
+  CTrcAddIndentAll(-4);
+  EXPECT_EQ(indents(), std::pair(0, 1));
+}
+
 }  // namespace trace_components_test

@@ -112,4 +112,25 @@ TEST(TraceFiles, closing_the_main_file_drops_all_components) {
   CTrcClose(second.stream);
 }
 
+TEST_F(TraceTest, handles_tell_what_stands_behind_them) {
+  const struct {
+    DpHandle hdl;
+    std::FILE* stream;
+    VEM_UC letter;
+    i32 own_level, level;
+  } cases[] = {
+      {component(u'a'), file.stream, u'A', 1, 1},
+      {file.stream, file.stream, 0, 0, 3},
+      {nullptr, stderr, 0, 0, 3},
+  };
+  for (const auto& c : cases) {
+    std::FILE* stream = nullptr;
+    VEM_UC letter = u'?';
+    i32 level = -1;
+    CTrcGetHdlInfoShort(c.hdl, &stream, &letter, &level);
+    EXPECT_EQ(std::tie(stream, letter, level), std::tie(c.stream, c.letter, c.own_level));
+    EXPECT_EQ(CTrcGetLevel(c.hdl), c.level);
+  }
+}
+
 }  // namespace trace_files_test

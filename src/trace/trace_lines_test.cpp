@@ -159,6 +159,34 @@ TEST_F(TraceTest, writers_differ_in_what_stands_around_the_text) {
   }
 }
 
+template <class Char>
+void write_list(void (*writer)(DpHandle, const Char*, va_list), DpHandle hdl, const Char* format,
+                ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  writer(hdl, format, arguments);
+  va_end(arguments);
+}
+
+TEST_F(TraceTest, only_narrow_writers_of_argument_lists_add_time_and_thread) {
+  const struct {
+    void (*wide)(DpHandle, const VEM_UC*, va_list);
+    void (*narrow)(DpHandle, const char*, va_list);
+    std::string text;
+  } cases[] = {
+      {DpTrcV, DpTrcAV, "line 7"},
+      {DpTrcErrV, DpTrcErrAV, "*** ERROR => line 7 ["},
+      {DpTrcWarnV, DpTrcWarnAV, "*** WARNING => line 7 ["},
+  };
+  for (const auto& c : cases) {
+    ++now;
+    write_list(c.wide, file.stream, u"line %d", 7);
+    EXPECT_THAT(file.written(), testing::StartsWith(c.text));
+    write_list(c.narrow, file.stream, "line %d", 7);
+    EXPECT_THAT(file.written(), testing::HasSubstr(" 2024\n" + tag + c.text));
+  }
+}
+
 TEST_F(TraceTest, lines_of_several_threads_stay_whole) {
   DpTrcHandle = component(u'M');
   std::vector<std::thread> threads;
