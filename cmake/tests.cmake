@@ -52,6 +52,7 @@ add_library(stand_in_fast_driver MODULE stand_in/fast_driver.c)
 add_dependencies(api_tests stand_in_fast_driver)
 add_executable(stand_in_front_end stand_in/front_end.cpp)
 target_link_libraries(stand_in_front_end PRIVATE zop_rooms)
+add_dependencies(api_tests stand_in_front_end)
 add_dependencies(services_tests stand_in_front_end)
 
 # A GSS-API library that does what a test tells it, in its three forms.

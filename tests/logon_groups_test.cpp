@@ -7,6 +7,7 @@
 
 #include "gateway/cpic_trace.h"
 #include "network/test_peer.h"
+#include "platform/process.h"
 #include "platform/services.h"
 #include "remote_calls.h"
 #include "stand_in/message_server.h"
@@ -86,6 +87,39 @@ TEST_F(LogonGroupOpen, ASystemsNameStandsForTheServiceOfItsMessageServer) {
   EXPECT_EQ(narrow(host), "127.0.0.1");
   EXPECT_TRUE(number == system.servers[0].port % 100 || number == system.servers[1].port % 100);
   ZopCloseU(connection);
+}
+
+TEST_F(LogonGroupOpen, EachKindOfFileLeadsToTheGroup) {
+  const std::string port = std::to_string(server->port());
+  static uint16_t named_port;
+  named_port = server->port();
+  platform::services.service_by_name = [](const char* name, const char*,
+                                          platform::ServiceEntry* entry) {
+    *entry = {.name = name,
+              .port = __builtin_bswap16(std::string_view(name) == "vemmsTST" ? named_port : 1),
+              .protocol = "tcp"};
+    return 0;
+  };
+  platform::set_environment("ZOP_LOGON_INI_PATH", folder.path.c_str());
+  std::ofstream("vemmsg.ini") << "TST=127.0.0.1\n";
+  std::ofstream("vemzop.ini") << "DEST=D\nTYPE=B\nY5NAME=TST\n";
+  std::ofstream("vemlogon.ini")
+      << "[Description]\nItem1=Plant\n[System]\nItem1=3\n[Origin]\nItem1=MS_SEL_GROUPS\n"
+         "[Server]\nItem1=PUBLIC\n[MSSysName]\nItem1=OWN\n[MSSrvName]\nItem1=127.0.0.1\n"
+         "[MSSrvPort]\nItem1="
+      << port << "\n";
+  for (const std::string whom : {"Y5NAME=TST", "DEST=D", "VEMLOGON_ID=Plant"}) {
+    ZOP_ERROR_INFO_EX error;
+    const ZOP_HANDLE connection = ZopOpenExU(wide(whom + " USER=ME PASSWD=X").c_str(), &error);
+    ASSERT_NE(connection, 0u) << whom << ": " << Error(error).message;
+    EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+    ZOP_ATTRIBUTES partner;
+    ASSERT_EQ(ZopGetAttributesU(connection, &partner), ZOP_OK);
+    EXPECT_EQ(narrow(partner.partner_host), "127.0.0.1");
+    const int number = std::stoi(narrow(partner.systnr));
+    EXPECT_TRUE(number == system.servers[0].port % 100 || number == system.servers[1].port % 100);
+    ZopCloseU(connection);
+  }
 }
 
 TEST_F(LogonGroupOpen, OlderMessageServersServeToo) {

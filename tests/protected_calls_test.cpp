@@ -6,6 +6,9 @@
 #include <future>
 #include <sstream>
 
+#include "api/unit_records.h"
+#include "call/owned_table.h"
+#include "core/playback_driver.h"
 #include "remote_calls.h"
 #include "stand_in/gateway_messages.h"
 #include "stand_in/kerberos_realm.h"
@@ -166,6 +169,51 @@ TEST_F(ProtectedCalls, ThePartnersKeyIsThatOfItsName) {
   EXPECT_EQ(Bytes(key, key + length), Bytes(converted, converted + converted_length));
   ASSERT_EQ(ZopQapAclKeyToNameU(nullptr, key, length, name, 100, nullptr), ZOP_OK);
   EXPECT_EQ(narrow(name), "p:server@ZOP.TEST");
+}
+
+TEST_F(ProtectedCalls, TheCallsOfAUnitKnowWhoHasShippedIt) {
+  const ZOP_ONCALL replay_another = [](ZOP_HANDLE connection) {
+    if (const ZOP_RC rc = ZopGetDataU(connection, nullptr, nullptr)) return rc;
+    const ITAB_H data = ItCreateU(u"DATA", kUnitDataWidth, 0, 0);
+    const UnitDataPrefix prefix = {};
+    ox_ZopPlaybackCall(u"Z_WHO", nullptr, nullptr, data, &prefix, sizeof prefix, connection);
+    const ZOP_RC rc =
+        ZopPlaybackU(data, sizeof prefix, connection, 0, nullptr, nullptr, nullptr, 0);
+    ItDeleteU(data);
+    return rc != ZOP_OK ? rc : ZopSendDataU(connection, nullptr, nullptr);
+  };
+  ZopInstallFunctionU(u"Z_NEST", replay_another, nullptr);
+  const ZOP_HANDLE connection = open();
+  for (const VEM_UC* function : {u"Z_WHO", u"Z_NEST"}) {
+    caller.clear();
+    EXPECT_EQ(ZopIndirectCallExU(connection, function, nullptr, nullptr, u"1"), ZOP_OK);
+    EXPECT_EQ(caller, "p:alice@ZOP.TEST") << narrow(function);
+  }
+}
+
+TEST_F(ProtectedCalls, BothSidesMayComeFromTheIniFileAndWaitWithALimit) {
+  std::ofstream("vemzop.ini") << "DEST=ORDERS\nTYPE=R\nGWHOST=127.0.0.1\nGWSERV=" << site.port
+                              << "\nQAP_MODE=1\nQAP_QOP=3\nQAP_LIB=" << library
+                              << "\nQAP_MYNAME=p:server\n"
+                              << "DEST=SAFE\nTYPE=R\nPROGID=ORDERS\nGWHOST=127.0.0.1\nGWSERV="
+                              << site.port << "\nQAP_MODE=1\nQAP_LIB=" << library
+                              << "\nQAP_PARTNERNAME=p:server\n";
+  const ZOP_HANDLE server = accept({"server", "-DORDERS"});
+  ASSERT_TRUE(site.gateway().await_registration("ORDERS"));
+  site.add_server([server] {
+    EXPECT_EQ(ZopWaitForRequestU(server, 30), ZOP_OK);
+    return serve(server);
+  });
+  const ZOP_HANDLE connection = open("DEST=SAFE", Partner::kRegistered);
+  const OwnedTable table(ItCreateU(u"LINES", sizeof(Line), 0, 0));
+  append(table.get(), random_lines(500));
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table.get()), {}};
+  EXPECT_EQ(ZopCallReceiveTimedU(connection, u"Z_MIRROR", nullptr, nullptr, tables, nullptr, 30000),
+            ZOP_OK)
+      << last_error().message;
+  EXPECT_TRUE(lines_of(table.get()) == mirrored(random_lines(500)));
+  EXPECT_EQ(frames_of(kOpen) + frames_of(kSigned), 0);
+  EXPECT_GT(frames_of(kEncrypted), 0);
 }
 
 TEST_F(ProtectedCalls, EachRefusalSaysWhyAndTheNextOpenWorks) {
@@ -425,6 +473,14 @@ TEST_F(ProtectedCallsOverTime, WhoeverIsAboutToSendRenewsTheContext) {
   mechanism->credentials_lifetime = 500;  // so the server's request is rejected
   EXPECT_EQ(add(connection, 3, 4, u"Z_SLOW"), (Sum{ZOP_OK, 7}));
   EXPECT_EQ(frames_of(kInit), 3);
+}
+
+TEST_F(ProtectedCallsOverTime, ACallerThatOnlyListensTakesPartInARenewal) {
+  const ZOP_HANDLE connection = open();
+  EXPECT_EQ(ZopCallReceiveTimedU(connection, u"Z_SLOW", nullptr, nullptr, nullptr, nullptr, 30000),
+            ZOP_OK)
+      << last_error().message;
+  EXPECT_EQ(frames_of(kInit), 2);
 }
 
 }  // namespace protected_calls_test

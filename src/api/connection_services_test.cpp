@@ -1,7 +1,11 @@
 #include "api/connection_services.h"
 
 #include "api/password_change.h"
+#include "api/test_library.h"
 #include "api/test_serving.h"
+#include "stand_in/test_mechanism.h"
+#include "text/system_names.h"
+#include "trace/trace.h"
 
 namespace connection_services_test {
 
@@ -82,6 +86,56 @@ TEST_F(ConnectionServiceTest, KnowsNoNamesWithoutProtection) {
   EXPECT_EQ(ZopQapNameToAclKeyU(u"missing", u"p:me", key, 10, &mode, &error), ZOP_FAILURE);
   EXPECT_EQ(error.group, ZOP_ERROR_COMMUNICATION);
   EXPECT_EQ(ZopQapAclKeyToNameU(nullptr, nullptr, 0, nullptr, 0, nullptr), ZOP_FAILURE);
+}
+
+using ServicesWithoutAConnection = UnstartedLibraryTest;
+
+TEST_F(ServicesWithoutAConnection, TranslateLanguages) {
+  VEM_UC key[2], iso[3];
+  ASSERT_EQ(ZopIsoLangToVemU(u"ES", key), ZOP_OK);
+  EXPECT_EQ(TextView(key), u"S");
+  ASSERT_EQ(ZopVemLangToIsoU(key, iso), ZOP_OK);
+  EXPECT_EQ(TextView(iso), u"ES");
+  EXPECT_EQ(ZopIsoLangToVemU(u"??", key), ZOP_FAILURE);
+  EXPECT_EQ(ZopIsoLangToVemU(nullptr, key), ZOP_INVALID_PARAMETER);
+  EXPECT_EQ(ZopVemLangToIsoU(key, nullptr), ZOP_INVALID_PARAMETER);
+}
+
+TEST_F(ServicesWithoutAConnection, MakeIdsThatDiffer) {
+  Uuid first = {}, second = {};
+  ASSERT_EQ(ZopCreateUuidU(first.data()), ZOP_OK);
+  ASSERT_EQ(ZopCreateUuidU(second.data()), ZOP_OK);
+  EXPECT_NE(first, second);
+  EXPECT_EQ(ZopCreateUuidU(nullptr), ZOP_INVALID_PARAMETER);
+}
+
+TEST_F(ServicesWithoutAConnection, SendTheDeveloperTraceIntoTheProgramsStream) {
+  static constexpr VEM_UC kTraceModule[] = u"test";
+  const std::filesystem::path path = folder.path / "own.trc";
+  std::FILE* const stream = std::fopen(path.c_str(), "w");  // it must stay open
+  EXPECT_EQ(ZopSetKernoTraceFileU(nullptr), 0);
+  ZopSetKernoTraceLevelU(0);
+  ASSERT_EQ(ZopSetKernoTraceFileU(stream), 1);
+  TRACE_ERROR(u"at level 0");
+  ZopSetKernoTraceLevelU(1);
+  TRACE_ERROR(u"at level 1");
+  std::fflush(stream);
+  std::string text;
+  std::getline(std::ifstream(path), text, '\0');
+  EXPECT_FALSE(contains(text, "at level 0"));
+  EXPECT_TRUE(contains(text, "at level 1")) << text;
+}
+
+TEST_F(ServicesWithoutAConnection, TurnANameIntoItsKeyAndBack) {
+  const std::u16string library = text_from_system(stand_in::kPlainMechanism);
+  u8 key[100];
+  u32 length;
+  VEM_UC name[100];
+  ZOP_ERROR_INFO_EX error;
+  ASSERT_EQ(ZopQapNameToAclKeyU(library.c_str(), u"p:me", key, 100, &length, &error), ZOP_OK)
+      << testing::PrintToString(error.message);
+  ASSERT_EQ(ZopQapAclKeyToNameU(library.c_str(), key, length, name, 100, &error), ZOP_OK);
+  EXPECT_EQ(TextView(name), u"p:me");
 }
 
 }  // namespace connection_services_test

@@ -70,6 +70,69 @@ TEST_F(FrontEndStartTest, StartsItWithoutTracingThePasswordOfARouter) {
   EXPECT_FALSE(contains(trace_file(), "new_gui_cmd=/H/r/P/hush"));
 }
 
+TEST_F(FrontEndStartTest, AClientStartsItForTheServerThatItHasReached) {
+  static std::u16string told;
+  ZopInstallFunctionU(
+      ZOP_ANY_FUNCTION,
+      [](ZOP_HANDLE handle) {
+        VEM_UC name[ZOP_NAME_UNITS];
+        ZopGetNameU(handle, name);
+        ZopGetDataU(handle, nullptr, nullptr);
+        if (TextView(name) != u"ZOPPING") told = ask_for_front_end(handle, u"/H/in/S/32 x");
+        return ZopSendDataU(handle, nullptr, nullptr);
+      },
+      nullptr);
+  const auto program =
+      std::filesystem::path(platform::program_path()).replace_filename("stand_in_front_end");
+  platform::set_environment("DIRODI", program.c_str());
+  for (const auto& [balanced, host] : {std::pair(false, u"out"), {true, u"10.0.0.1"}}) {
+    reconnect();
+    ZopCntl& connection = block_of(client);
+    set_text(connection.partner.host, u"out");
+    connection.partner.front_end_code_page = code_page_of(u"4110");
+    connection.load_balanced = balanced;
+    connection.driver.cpix.lb_scratch = std::bit_cast<u32>(std::array<u8, 4>{10, 0, 0, 1});
+    VEM_UC command[ZOP_GUI_CONNECT_UNITS];
+    EXPECT_EQ(ZopGuiPrepareU(client, ZOP_GUI_BY_LIBRARY, 0, 1, nullptr, command, nullptr), ZOP_OK);
+    EXPECT_EQ(told, u"|4110|/H/" + std::u16string(host) + u"/S/32|x|/SplashScreenOff");
+    EXPECT_EQ(ZopGuiCheckU(client), 1);
+  }
+}
+
+TEST_F(FrontEndStartTest, TellsTheSystemWhyTheProgramCannotStartIt) {
+  static const VEM_UC* called_back;
+  static std::u16string told;
+  ZopInstallFunctionU(
+      ZOP_ANY_FUNCTION,
+      [](ZOP_HANDLE handle) {
+        VEM_UC name[ZOP_NAME_UNITS];
+        ZopGetNameU(handle, name);
+        ZopGetDataU(handle, nullptr, nullptr);
+        if (TextView(name) == u"ZOPPING") return ZopSendDataU(handle, nullptr, nullptr);
+        const ZOP_PARAMETER importing[] = {text_parameter(u"STGUICMD", u"/H/in/S/32 x"), {}};
+        const ZOP_RC rc = zop_call_partner(handle, called_back, importing);
+        told = ToldError::ask().message;
+        return rc;
+      },
+      nullptr);
+  const std::pair<const VEM_UC*, std::u16string> cases[] = {
+      {u"Z_OTHER", u"Only function 'ZOP_START_GUI' available at this time"},
+      {kStartGuiFunction, u"Connect string of the front end is too long"}};
+  for (const auto& [function, reason] : cases) {
+    called_back = function;
+    connect();
+    set_text(block_of(client).partner.host, std::u16string(510, u'h'));
+    VEM_UC command[ZOP_GUI_CONNECT_UNITS];
+    ZOP_ERROR_INFO_EX error;
+    EXPECT_EQ(ZopGuiPrepareU(client, ZOP_GUI_BY_PROGRAM, 0, 1, nullptr, command, &error),
+              ZOP_FAILURE);
+    EXPECT_EQ(error.message, reason);
+    hang_up();
+    EXPECT_EQ(told, reason);
+    EXPECT_EQ(zop_find_handler(kStartGuiFunction, 0), ZopStartGui);
+  }
+}
+
 TEST_F(FrontEndStartTest, LetsTheProgramStartIt) {
   static std::u16string told;
   ZopInstallFunctionU(

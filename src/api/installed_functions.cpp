@@ -159,8 +159,10 @@ ZOP_RC ZopUninstallFunctionU(const VEM_UC* name) {
   zop_function_list_init();
   const LockGuard guard(zop_function_list_lock);
   drop_orphans();
-  const auto row = std::ranges::find(
-      *rows, text_or_empty(name), [](const InstalledFunction& each) { return text_of(each.name); });
-  if (row != rows->end()) rows->erase(row);
+  for (u32 n = 1; const InstalledFunction* const row = zop_function_list_get(n); ++n) {
+    if (text_of(row->name) != text_or_empty(name)) continue;
+    zop_function_list_delete(n);
+    break;
+  }
   return ZOP_OK;
 }

@@ -9,11 +9,14 @@ namespace library_settings_test {
 using LibrarySettings = LibraryTest;
 
 TEST_F(LibrarySettings, AShortSystemCodePageKeepsTheRestOfTheOld) {
+  static std::u16string told;
+  zop_service_hooks.code_page_changed = [](const VEM_UC* page) { told += page; };
   EXPECT_EQ(ZopSetSystemCodePageU(u"41"), ZOP_OK);
   for (const VEM_UC* bad : {u"", u"41030", static_cast<const VEM_UC*>(nullptr)}) {
     EXPECT_EQ(ZopSetSystemCodePageU(bad), ZOP_INVALID_PARAMETER);
   }
   EXPECT_EQ(zop_settings.system_code_page.get(), code_page_of(u"4100"));
+  EXPECT_EQ(told, u"41");
 }
 
 TEST_F(LibrarySettings, TheReplacementIsDecimalAndHoldsForLaterConnections) {

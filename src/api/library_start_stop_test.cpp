@@ -6,8 +6,10 @@
 #include "api/fatal_error_report.h"
 #include "api/structure_installation.h"
 #include "api/test_library.h"
+#include "call/owned_table.h"
 #include "codepages/converter_cache.h"
 #include "compression/compression_debug.h"
+#include "compression/table_compression.h"
 #include "platform/notices.h"
 #include "tables/platform_description.h"
 #include "tables/runtime_error.h"
@@ -107,6 +109,14 @@ TEST_F(LibraryStart, ReadsTheEnvironmentOnce) {
   EXPECT_EQ(CsRDebugFlags(), 4u);
   ItDeleteU(ItCreateU(u"WATCHED", 4, 0, 0));
   EXPECT_TRUE(contains(trace_file(), "WATCHED"));
+}
+
+TEST_F(LibraryStart, SendsTheComplaintsOfTheDecompressorToTheErrorFile) {
+  ZopInitU();
+  const OwnedTable damaged(ItCreateU(u"PACKED", 250, 0, 0)), lines(ItCreateU(u"LINES", 10, 0, 0));
+  std::memset(ItAppLineU(damaged.get()), 0x7F, 250);
+  EXPECT_NE(ItDecompress(lines.get(), damaged.get()), 0);
+  EXPECT_NE(error_file(), "");
 }
 
 // ---- Unloading ----------------------------------------------------------------------------------

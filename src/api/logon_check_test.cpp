@@ -184,7 +184,7 @@ TEST_F(LogonValues, ANewEnqueueKeyLeavesWithTheNextCall) {
 }
 
 TEST_F(LogonValues, AClientIdIsServedInItsFormAndCut) {
-  const ZOP_HANDLE handle = open(kSystem);
+  const ZOP_HANDLE handle = open(kSystem + "TRACE=1");
   ASSERT_EQ(ZopSetClientIdExU(handle, "abcdef", 6), ZOP_OK);
   ClientId& received = block_of(handle).client_id;
   received.received_extended = true;
@@ -200,6 +200,8 @@ TEST_F(LogonValues, AClientIdIsServedInItsFormAndCut) {
   received.bytes.length = 6;
   EXPECT_EQ(get(ZopGetClientIdExU, 10), "11");
   EXPECT_EQ(ZopGetClientIdExU(handle, nullptr, nullptr), ZOP_INVALID_PARAMETER);
+  EXPECT_TRUE(contains(trace_file(), "Get passport with length is 4\n"));
+  EXPECT_TRUE(contains(trace_file(), "Received Passport is lost ?\n"));
 }
 
 }  // namespace logon_check_test

@@ -31,7 +31,7 @@ bool read_entry(const VEM_UC* path, TextView key, LogonIniValue& value) {
 bool look_up(const VEM_UC* file_name, TextView key, LogonIniValue& value) {
   LogonIniPath path;
   zop_logon_ini_path(file_name, path);
-  return read_entry(path, key, value);
+  return zop_read_logon_ini_entry(path, key, value) == 0;
 }
 
 // What stands in front of a system's name, up to its last '/', as the beginning of a host.
@@ -72,8 +72,8 @@ void zop_logon_ini_path(const VEM_UC* file_name, LogonIniPath& path) {
                    directory.ends_with(u'/') ? u"" : u"/", file_name);
 }
 
-i32 zop_read_logon_ini_entry(const VEM_UC* file_name, const VEM_UC* key, LogonIniValue& value) {
-  return read_entry(file_name, key, value) ? 0 : 1;
+i32 zop_read_logon_ini_entry(const VEM_UC* path, TextView key, LogonIniValue& value) {
+  return read_entry(path, key, value) ? 0 : 1;
 }
 
 i32 zop_resolve_system_name(VEM_UC* system_name, VEM_UC (&host)[2049]) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "api/ini_lines.h"
+#include "core/text_fields.h"
 
 // The name may stand in double quotes, and behind a route or a route's name: "/H/router/SYS",
 // "/name/SYS". It is left bare, and the host gets the route in front.
@@ -12,7 +13,7 @@ i32 zop_resolve_system_name(VEM_UC* system_name, VEM_UC (&host)[2049]);
 
 // The rest of the first line that begins with the key and a separator.
 using LogonIniValue = VEM_UC[IniLines::kLongestLine + 1];
-i32 zop_read_logon_ini_entry(const VEM_UC* file_name, const VEM_UC* key, LogonIniValue& value);
+i32 zop_read_logon_ini_entry(const VEM_UC* path, TextView key, LogonIniValue& value);
 
 // The place of a file that lies beside these two.
 using LogonIniPath = VEM_UC[4096];

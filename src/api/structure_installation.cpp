@@ -85,7 +85,7 @@ ZOP_RC install_flat(const VEM_UC* name, const Element* fields, u32 count, ZOP_TY
     return refuse(api_name, kHasOffsets ? u"wrong API call : entries == 0 is not allowed"
                                         : u"entries == 0 is not allowed");
   }
-  if (const ZOP_RC rc = check_fields(name, fields, count)) {
+  if (const ZOP_RC rc = zop_check_type_elements(name, fields, count)) {
     zop_error_printf(0, u"*> Invalid ZOP_TYPE_ELEMENT parameter <\n");
     return rc;
   }

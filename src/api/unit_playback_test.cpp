@@ -115,6 +115,33 @@ TEST_F(UnitTest, IsExecutedOnceHoweverOftenItIsSent) {
   EXPECT_TRUE(executed.empty());
 }
 
+TEST_F(UnitTest, IsSentByTheFormWithARecordButNotByTheOldOnes) {
+  connect();
+  ZOP_XSTRING value = {static_cast<u32>(payload.size()), payload.data()};
+  const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"VALUE", ZOPTYPE_XSTRING, value), {}};
+  const ZOP_EXT_PARAMETERS parameters = {.send = importing};
+  EXPECT_EQ(ZopIndirectCallExExtU(client, &parameters, u"Z_BOOK", kTid), ZOP_OK);
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+  EXPECT_EQ(ZopIndirectCallU(), ZOP_CALL_NOT_SUPPORTED);
+  EXPECT_EQ(ZopIndirectCallExtU(client, &parameters, u"Z_BOOK", kOtherTid), ZOP_CALL_NOT_SUPPORTED);
+#pragma GCC diagnostic pop
+  EXPECT_EQ(booked, std::vector<Bytes>(1, payload));
+}
+
+TEST_F(UnitTest, NamesItsUserAndPartnerToItsThread) {
+  Unit unit;
+  unit.add(u"Z_BOOK");
+  auto& line = *static_cast<UnitStateLine*>(ItGupLineU(unit.state.get(), 1));
+  set_padded(line.user, u"TWELVELETTER");
+  set_padded(line.key.destination, u"PLANT");
+  VEM_UC user[13] = {}, partner[33] = {};
+  answer = [&](ZOP_HANDLE handle) { return zop_get_thread_hooks(user, partner), succeed(handle); };
+  connect();
+  ASSERT_EQ(ship(unit), ZOP_OK);
+  EXPECT_EQ(user + (u" at " + trimmed(partner)), u"TWELVELETTER at PLANT");
+}
+
 TEST_F(UnitTest, ArrivesWholeWhereverItsLinesEnd) {
   std::vector<u32> sizes = {0, 1785, 1786, 100'000};
   for (u32 size = 1100; size < 1785; ++size) sizes.push_back(size);  // one ends with its line
