@@ -77,7 +77,10 @@ ZOP_RC ZopCreateUuidU(uint8_t uuid[16]) {
 }
 
 int32_t ZopSetKernoTraceFileU(FILE* stream) {
-  return stream != nullptr && CTrcThrInitFp(stream, DpTrcGetLevel()) != nullptr;
+  if (stream == nullptr) return 0;
+  // The network and the gateway's layer write through the default handle alone.
+  DpTrcSetFile(CTrcThrInitFp(stream, DpTrcGetLevel()));
+  return 1;
 }
 
 void ZopSetKernoTraceLevelU(int32_t level) { DpTrcSetLevel(level); }

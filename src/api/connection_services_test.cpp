@@ -96,7 +96,7 @@ TEST_F(ServicesWithoutAConnection, TranslateLanguages) {
   EXPECT_EQ(TextView(key), u"S");
   ASSERT_EQ(ZopVemLangToIsoU(key, iso), ZOP_OK);
   EXPECT_EQ(TextView(iso), u"ES");
-  EXPECT_EQ(ZopIsoLangToVemU(u"??", key), ZOP_FAILURE);
+  EXPECT_EQ(ZopIsoLangToVemU(u"\u00C4\u00D6", key), ZOP_FAILURE);
   EXPECT_EQ(ZopIsoLangToVemU(nullptr, key), ZOP_INVALID_PARAMETER);
   EXPECT_EQ(ZopVemLangToIsoU(key, nullptr), ZOP_INVALID_PARAMETER);
 }

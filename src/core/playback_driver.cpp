@@ -180,12 +180,11 @@ void prepare_replay(ZopCntl& playback, const ZopCntl& outer) {
 
 // A replayed call may ship a unit in its turn, and each takes stack: a partner chooses how many.
 bool is_nested_too_deeply(const ZopCntl* outer) {
-  constexpr u32 kDeepest = 8;
   u32 depth = 0;
-  while (outer && outer->type == kTypePlayback && ++depth < kDeepest) {
+  while (outer && outer->type == kTypePlayback && ++depth < kDeepestUnit) {
     outer = zop_get_cntl(outer->outer_handle);
   }
-  return depth == kDeepest;
+  return depth == kDeepestUnit;
 }
 
 ZOP_RC serve_calls(ZopCntl& connection) {

@@ -8,6 +8,7 @@
 
 constexpr u32 kPlaybackChunk = 1785;
 constexpr u32 kPlaybackMaxPrefix = sizeof(ZopPlayBlock::play_prefix);
+constexpr u32 kDeepestUnit = 8;  // of units whose calls have another one replayed
 
 // The argument of the driver's accept.
 struct ZopPlayAccept {
