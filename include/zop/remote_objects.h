@@ -157,7 +157,7 @@ typedef struct {
   /* Lets the partner create an object, and stores its proxy.
    * Takes       NULL for no interface, an id of the partner's choice, no message, or no proxy.
    * Answers     ZOP_OK; ZOP_FAILURE with the partner's reason; else as ZopCallReceiveU. */
-  ZOP_RC (*create_instance)
+  ZOP_RC(*create_instance)
   (ZOP_HANDLE connection, const VEM_UC* class_name, const VEM_UC* interface_id, const uint8_t* id,
    uint32_t object_bytes, uint32_t object_type, VEM_UC* message, void* object);
 
@@ -169,15 +169,15 @@ typedef struct {
    * Answers     ZOP_OK; ZOP_CALL_NOT_SUPPORTED for an unknown kind; ZOP_INVALID_PARAMETER;
    *             ZOP_FAILURE for an unknown connection; or why writing has failed, which here and
    *             in the next two closes the connection. */
-  ZOP_RC (*call_init)
+  ZOP_RC(*call_init)
   (ZOP_HANDLE connection, uint32_t self_type, const void* self, uint32_t self_bytes, uint32_t kind,
    const VEM_UC* method, uint32_t method_number, RemObjCall** call);
   /* Adds a parameter. Without a name it is known by its index. */
-  ZOP_RC (*export_param)
+  ZOP_RC(*export_param)
   (RemObjCall* call, uint32_t direction, const VEM_UC* name, int32_t index,
    const RemObjValue* value, const void* address);
   /* Sends the call and, unless no_receive is set, goes on as receive. */
-  ZOP_RC (*call_send)
+  ZOP_RC(*call_send)
   (RemObjCall* call, void* method_data, RemObjDescribe describe, RemObjDone done,
    int32_t no_receive);
   /* Waits for the reply, and serves the partner's calls back meanwhile.
@@ -205,7 +205,8 @@ ZOP_API ZOP_RC RemObjGetObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_I
                                 uint32_t type, void** object);
 
 /* Drops a record, with those that hang from it. The partner is not told.
- * Answers     0, also for an unknown connection; 2 for an unknown id. */
+ * Answers     0, also for an unknown connection; 2 for an unknown id; 5 when ZOP_OWNER_CHECK keeps
+ *             this thread from the connection, for which the two above answer ZOP_FAILURE. */
 ZOP_API int32_t RemObjReleaseObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_ID_BYTES]);
 
 static_assert(sizeof(RemObjRecord) == 104 && sizeof(RemObjDriver) == 96 &&

@@ -8,6 +8,8 @@
 
 struct ZopCallCtx;
 
+constexpr u32 kNoMemoryForObject = 1;  // of find_object; any other code: the id names nothing
+
 struct ZopCallHooks {
   // Runs the function that is installed for the incoming call, whose name ox_ZopGetName
   // (call_names.h) tells. ZOP_OK: it has been served. ZOP_NOT_FOUND, only when no function has run:

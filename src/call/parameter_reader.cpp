@@ -399,7 +399,9 @@ GetCode RotGetObjectFromId(ZOP_HANDLE handle, ZopValueInfo* value, u32 length) {
   if (!value->address) return ZOPGET_OK;
   void* object;
   u32 type;
-  if (hooks.find_object(handle, id, value->type, &object, &type) != 0) return ZOPGET_OK;
+  if (const u32 failure = hooks.find_object(handle, id, value->type, &object, &type)) {
+    return failure == kNoMemoryForObject ? ZOPGET_NO_MEMORY : ZOPGET_OK;
+  }
   if (type == value->type &&
       hooks.store_object(type, value->address, value->capacity, object) != 0) {
     OX_RAISE(u"CALL_FUNCTION_ILLEGAL_OBJECT_SIZE", value->capacity);

@@ -236,7 +236,7 @@ TEST_F(ParameterReader, TellsTheCallbacksOfObjectsNamesAndTypes) {
   zop_call_hooks.find_object = [](ZOP_HANDLE, const Uuid& id, u32, void** found, u32* type) {
     *found = &object;
     *type = ZOPTYPE_STUB;
-    return u32{id[15] != 7};
+    return id[15] == 7 ? 0u : 2u;
   };
   zop_call_hooks.store_object = [](u32, void* target, u32, void* found) {
     *static_cast<void**>(target) = found;

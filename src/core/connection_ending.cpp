@@ -61,7 +61,12 @@ void zop_close_and_free(ZOP_HANDLE handle) {
     ZOP_TRACE(handle, u"zopClose: handle %u is not owner: ignore\n", handle);
     return;
   }
-  ox_zopclose(handle, kModule, __LINE__);
+  try {
+    ox_zopclose(handle, kModule, __LINE__);
+  } catch (...) {  // of a program's channel; nobody closes a second time
+    ox_zopfree(handle, kModule, __LINE__);
+    throw;
+  }
   ox_zopfree(handle, kModule, __LINE__);
 }
 

@@ -199,11 +199,15 @@ void release_resources(ZopCntl& connection) {
   zop_release_io_buffer(connection);
   zop_drop_output_queue(&connection);
   zop_resize(std::exchange(connection.object_call, nullptr), 0);
-  if (connection.object_table) zop_hooks.release_objects(&connection);
-  connection.object_table = nullptr;
   zop_release(connection.scratch);
   zop_release_credentials(connection.logon);
   zop_release(connection.client_id.bytes);
+}
+
+void release_objects(ZopCntl& connection) {
+  const ConnectionRef ref = ConnectionRef::of(connection);
+  if (connection.object_table) zop_hooks.release_objects(&connection);
+  if (ref.get()) connection.object_table = nullptr;
 }
 
 void close_connection(ZopCntl& connection, Caller caller) {
@@ -212,6 +216,7 @@ void close_connection(ZopCntl& connection, Caller caller) {
   if (trusted.kind != 0 && trusted.close) std::exchange(trusted.close, nullptr)(ref.handle);
   if (ref.get()) close_transport(connection, caller);
   if (ref.get()) release_resources(connection);
+  if (ref.get()) release_objects(connection);
   if (ref.get()) call_attached(connection, connection.attached.on_close, u"onClose");
   if (!ref.get()) return;
   zop_release(connection.object_ids);

@@ -24,13 +24,16 @@ bool zop_sta_is_loaded() { return loaded.load(std::memory_order_acquire); }
 // Straight through the platform, so that a missing library leaves no line in the developer trace.
 i32 zop_sta_load() {
   if (zop_sta_is_loaded()) return 0;
-  const platform::LockGuard guard(load_lock);
-  if (zop_sta_is_loaded()) return 0;
+  // Not under the lock: a thread that holds the lock of the system's loader may be waiting for it.
   void* const library = platform::open_library("stalib.dll");
   if (library == nullptr) return 1;
+  void* found[std::size(kNames)];
   for (std::size_t i = 0; i < std::size(kNames); ++i) {
-    functions[i] = platform::library_function(library, kNames[i]);
+    found[i] = platform::library_function(library, kNames[i]);
   }
+  const platform::LockGuard guard(load_lock);
+  if (zop_sta_is_loaded()) return 0;
+  std::ranges::copy(found, functions);
   loaded.store(true, std::memory_order_release);
   return 0;
 }

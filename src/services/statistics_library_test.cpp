@@ -1,6 +1,7 @@
 #include "services/statistics_library.h"
 
 #include <cstring>
+#include <future>
 #include <map>
 
 #include "api/test_serving.h"
@@ -179,6 +180,28 @@ TEST_F(StatisticsLibrary, IsToldHowManyBytesHaveTravelled) {
   EXPECT_GT(before_reply, 0);
   EXPECT_EQ(before_reply, block_of(server).statistics.recv_bytes_sum);
   EXPECT_EQ(reply, block_of(client).statistics.recv_bytes_sum);
+}
+
+TEST_F(StatisticsLibrary, IsNotLetReadBeyondAShortId) {
+  installed = true;
+  static Bytes seen;
+  offered["staGetNetPassport"] =
+      reinterpret_cast<void*>(+[](u8* id) { return seen.assign(id, id + 256), 1; });
+  send_call(true);
+  Bytes expected = {0x2A, 'i', 'd'};
+  expected.resize(256);
+  EXPECT_EQ(seen, expected);
+}
+
+// A thread that is loading another library holds the system's lock, and may make a call.
+TEST_F(StatisticsLibrary, IsSearchedWithoutALock) {
+  platform::services.open_library = [](const char*) -> void* {
+    if (++searches != 1) return nullptr;
+    static const auto other = std::async(std::launch::async, zop_sta_load);
+    const bool ended = other.wait_for(std::chrono::seconds(30)) == std::future_status::ready;
+    return ended ? &offered : nullptr;
+  };
+  EXPECT_EQ(zop_sta_load(), 0);
 }
 
 TEST_F(StatisticsLibrary, GetsNoneWithoutAReadableIdOrWhenSwitchedOff) {

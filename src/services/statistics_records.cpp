@@ -69,7 +69,12 @@ struct PassportText {
 
 // What a client id holds. Only of the user is the meaning known.
 struct Passport {
-  bool read(u8* client_id) {
+  bool read(const OwnedBytes& id) {
+    // The library is told no length, and a partner may have sent less than a whole passport.
+    u8 padded[256] = {};
+    const bool is_short = id.length < sizeof padded;
+    if (is_short) std::memcpy(padded, id.data, id.length);
+    u8* const client_id = is_short ? padded : id.data;
     u64 unused;
     return staGetNetPassport(client_id, &a.place, &short_value, &user.place, &c.place, &unused,
                              &d.place, &e.place, &long_value) == 0 &&
@@ -85,7 +90,7 @@ struct Passport {
 
 [[gnu::noinline]] void write_records(const ZopCntl& connection) {
   Passport passport;
-  if (!passport.read(connection.client_id.bytes.data)) return;
+  if (!passport.read(connection.client_id.bytes)) return;
   const ZopCallStatistics& statistics = connection.statistics;
   const TextView own_user = text_of(connection.logon.user);
   const TextView user = own_user.empty() ? text_of(passport.user.text) : own_user;

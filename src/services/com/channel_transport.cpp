@@ -40,7 +40,8 @@ i32 refuse(FailureLine line) {
 // From the accept to the close.
 struct ChannelState {
   Reference<IVEMzopChannel> channel;
-  u32 value = 0xFFFFFFFF;  // the program's, by ZopIoCtlU
+  u32 value = 0xFFFFFFFF;   // the program's, by ZopIoCtlU
+  bool handed_out = false;  // the program has got the handle
 };
 
 ChannelState* state_of(ZopDriverBlock* block) { return static_cast<ChannelState*>(block->state); }
@@ -159,7 +160,13 @@ i32 read_channel(ZopDriverBlock* block, u8* buffer, u32 room, u32* received) {
 void close_channel(ZopDriverBlock* block) {
   const std::unique_ptr<ChannelState> state(state_of(block));
   block->state = nullptr;
-  if (state) call(*state->channel, &IVEMzopChannel::Close);
+  if (!state) return;
+  try {
+    call(*state->channel, &IVEMzopChannel::Close);
+  } catch (const VEM_UC*) {
+    // What a failed accept has left is closed by the thread's next open, or at the thread's end.
+    if (state->handed_out) throw;
+  }
 }
 
 u32 negotiate(ZopDriverBlock* block, u32 option, u32 value) {
@@ -229,5 +236,8 @@ ZOP_HANDLE ZopAcceptWithChannelU(zop_com::IUnknown* channel) {
     refuse(channel == nullptr ? kNoChannel : kNoInterface);
     return 0;
   }
-  return ox_zopaccept(kTypeChannel, channel, sizeof channel);
+  const ZOP_HANDLE handle = ox_zopaccept(kTypeChannel, channel, sizeof channel);
+  ChannelState* const state = handle != 0 ? state_of(zop_get_drvblock(handle)) : nullptr;
+  if (state != nullptr) state->handed_out = true;
+  return handle;
 }

@@ -64,13 +64,15 @@ struct Channel : Uncounted<IVEMzopChannel> {
 
   i32 note(const std::string& operation) {
     calls += operation + " ";
-    if (throws_in.find(" " + operation + " ") == std::string::npos) return 0;
+    const bool is_due = ++operations >= first_throw && operations <= last_throw;
+    if (!is_due && throws_in.find(" " + operation + " ") == std::string::npos) return 0;
     failure.AddRef();
     throw static_cast<IVEMZopTrZenuk*>(&failure);
   }
 
   Bytes input, output;
   std::string calls, throws_in;
+  u32 operations = 0, first_throw = 0, last_throw = 0;  // those between throw too
   Failure failure;
   Reference<IVEMzopChannelCallback> callback;
   std::pair<void*, u32> accepted_with;
@@ -236,6 +238,40 @@ TEST_F(ChannelTest, ItsExceptionsLeaveAsTexts) {
   }
   EXPECT_TRUE(contains(trace_file(), "line is down, file wire.cpp, 77\n"));
   EXPECT_TRUE(contains(error_file(), "Error ZOPIO_ERROR_SYSERROR in oxzopcom : 959"));
+}
+
+TEST_F(ChannelTest, OneCloseFreesItWhereverItHasThrown) {
+  const OwnedTable lines(ItCreateU(u"TAB", 200, 0, 0));
+  ItAppLineU(lines.get());
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"TAB", ZOPTYPE_BYTE, 200, lines.get()), {}};
+  for (const VEM_UC* const function : {u"ZOP_DP_TEST", u"SYSTEM_INVOKE", u"Z_UNKNOWN"}) {
+    for (const auto& [further_throws, trace_level] : {std::pair{0u, 0}, {1000, 0}, {1000, 1}}) {
+      ZopSetTraceU(0, trace_level);
+      u32 operation = 0;
+      do {
+        SCOPED_TRACE(++operation);
+        client = wire.open();
+        send(function, nullptr, tables);
+        ZopCloseU(client);
+        channel.operations = 0;
+        channel.first_throw = operation;
+        channel.last_throw = operation + further_throws;
+        ZOP_HANDLE server = 0;
+        thrown_by([&] { ZopDispatchU(server = ZopAcceptWithChannelU(&channel)); });
+        if (server != 0) thrown_by([&] { ZopCloseU(server); });
+        zop_free_failed_open();
+        ASSERT_EQ(channel.references, 0) << channel.calls;
+        ASSERT_EQ(zop_get_cntl(server), nullptr) << channel.calls;
+        channel.calls.clear();
+      } while (channel.operations >= operation);
+    }
+  }
+}
+
+TEST_F(ChannelTest, AFailedAcceptLeavesNothingToThrowAtTheThreadsEnd) {
+  channel.throws_in = " Accept Close ";
+  std::jthread(
+      [&] { EXPECT_EQ(thrown_by([&] { ZopAcceptWithChannelU(&channel); }), u"line is down"); });
 }
 
 TEST_F(ChannelTest, RuntimeErrorsBecomeExceptionsUnlessForbidden) {

@@ -86,6 +86,14 @@ u32 zop_meta_type_index(VEM_UC letter, bool* missing, bool tolerate) {
   return not_found ? u32{ZOPTYPE_CHAR} : type;
 }
 
+void write_error_line(std::FILE* header, std::u16string_view text) {
+  VEM_UC line[512];
+  set_text(line, text.substr(0, text.find_last_not_of(u'\n') + 1));
+  const auto is_unsafe = [](VEM_UC unit) { return unit < u' ' || unit == u'"' || unit == u'\\'; };
+  std::replace_if(line, line + text_of(line).size(), is_unsafe, u' ');
+  fprintfU16(header, u"%s \"%s\"\n", kErrorLine, line);
+}
+
 ZOP_RC unchecked::zop_meta_report(std::FILE* header, ZOP_HANDLE handle, ZOP_RC code,
                                   const VEM_UC* structure, const VEM_UC* format, ...) {
   va_list arguments;
@@ -94,7 +102,7 @@ ZOP_RC unchecked::zop_meta_report(std::FILE* header, ZOP_HANDLE handle, ZOP_RC c
       format ? format : u"genh: internal failure check zop traces and VEM system system log",
       arguments);
   va_end(arguments);
-  if (header != nullptr) ::fprintfU16(header, u"%s \"%s\"\n", kErrorLine, message.c_str());
+  if (header != nullptr) write_error_line(header, message.view());
   ::zop_error_printf(handle, u"genh:%s: \"%s\"\n", structure ? structure : u"<>", message.c_str());
   return code != ZOP_OK ? code : ZOP_FAILURE;
 }

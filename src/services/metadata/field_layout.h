@@ -6,6 +6,7 @@
 
 #include <array>
 #include <cstdio>
+#include <string_view>
 #include <vector>
 
 #include "platform/types.h"
@@ -43,6 +44,9 @@ u32 zop_meta_type_index(VEM_UC letter, bool* missing = nullptr, bool tolerate = 
 
 // ---- Failures ----------------------------------------------------------------------------------
 constexpr VEM_UC kErrorLine[] = u"#error ";
+
+// The text, which may be a partner's, stays within its quotes and its line.
+void write_error_line(std::FILE* header, std::u16string_view text);
 
 namespace unchecked {
 ZOP_RC zop_meta_report(std::FILE* header, ZOP_HANDLE handle, ZOP_RC code, const VEM_UC* structure,

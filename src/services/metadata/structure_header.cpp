@@ -16,6 +16,9 @@ namespace {
 
 using namespace header_texts;
 
+// No alignment makes a wider gap. A line for each byte of one would let a partner fill the disk.
+constexpr i32 kMostFillerLines = 32;
+
 // ---- Members ------------------------------------------------------------------------------------
 
 struct Declaration {
@@ -130,7 +133,7 @@ class HeaderWriter {
       const ZOP_FLDS_X* const field =
           zop_meta_compute_fields(header_, /*offsets_given=*/true, &row, &layouts_, &fields_);
       if (field == nullptr) {
-        print(u"%s \"Field %.30s.\"\n", kErrorLine, row.fieldname);
+        write_error_line(header_, u"Field " + std::u16string(text_of(row.fieldname)) + u".");
         return fail(ZOP_FAILURE, u"ComputeNextField");
       }
       write_fillers(field->fillers);
@@ -155,14 +158,29 @@ class HeaderWriter {
     }
     for (u32 i = 0; i < kLayoutCount; ++i) {
       if (fillers[i].bytes == 0) continue;
-      const i32 size = kCharSizes[i];
       layouts_[i].padding_fields += fillers[i].is_padding;
-      for (i32 left = fillers[i].bytes; left > 0; --left) {
-        print(u"\tzop_padd_4_%dbperC(%d)\t/* filler  for %d byte%s per VEM_UC */\n", size,
-              layouts_[i].filler_bytes++, size, plural(size));
+      if (fillers[i].bytes <= kMostFillerLines) {
+        write_filler_bytes(i, fillers[i].bytes);
+      } else {
+        write_filler_array(i, fillers[i].bytes);
       }
       print(u"\n");
     }
+  }
+
+  void write_filler_bytes(u32 layout, i32 bytes) {
+    const i32 size = kCharSizes[layout];
+    for (; bytes > 0; --bytes) {
+      print(u"\tzop_padd_4_%dbperC(%d)\t/* filler  for %d byte%s per VEM_UC */\n", size,
+            layouts_[layout].filler_bytes++, size, plural(size));
+    }
+  }
+
+  void write_filler_array(u32 layout, i32 bytes) {
+    const i32 size = kCharSizes[layout];
+    print(u"\tzop_padd_4_%dbperCF(%d,%d)\t/* filler for %d byte%s per VEM_UC */\n", size,
+          layouts_[layout].filler_bytes, bytes, size, plural(size));
+    layouts_[layout].filler_bytes += bytes;
   }
 
   void write_member(const ZOP_FLDS_U& row, const ZOP_FLDS_X& field) const {
@@ -192,11 +210,7 @@ class HeaderWriter {
     if (std::ranges::none_of(layouts_, gap_of)) return;
     print(u"/* Filler for compiler independent alignment of arrays from this structure: */\n");
     for (u32 i = 0; i < kLayoutCount; ++i) {
-      const i32 gap = gap_of(layouts_[i]), size = kCharSizes[i];
-      if (gap == 0) continue;
-      print(u"\tzop_padd_4_%dbperCF(%d,%d)\t/* filler for %d byte%s per VEM_UC */\n", size,
-            layouts_[i].filler_bytes, gap, size, plural(size));
-      layouts_[i].filler_bytes += gap;
+      if (const i32 gap = gap_of(layouts_[i])) write_filler_array(i, gap);
     }
   }
 

@@ -105,6 +105,26 @@ TEST_F(StructureHeader, AnOlderPartnersTableTypeCannotCloseTheComment) {
   EXPECT_TRUE(compiles(u"LINES", "CHECK(sizeof(LINES) == 1)"));
 }
 
+TEST_F(StructureHeader, APartnersTextCannotLeaveAnErrorLine) {
+  structures[u"ODD"] = {{4, 4, 4}, {{u"A\"\n#include </dev/zero>\r/*", u'I', 0, 3}}};
+  start();
+  std::istringstream header(header_of(u"ODD", ZOP_FAILURE));
+  for (std::string line; std::getline(header, line);) {
+    if (!contains(line, "/dev/zero") && !contains(line, "\"")) continue;
+    EXPECT_TRUE(line.starts_with("#error ") && !contains(line, "\r")) << line;
+    EXPECT_EQ(std::ranges::count(line, '"'), 2) << line;
+  }
+}
+
+TEST_F(StructureHeader, AWideGapTakesOneLine) {
+  constexpr i32 kFar = 100'000;
+  structures[u"FAR"] = {{kFar + 4, kFar + 4, kFar + 4},
+                        {{u"A", u'b', 0, 1, 0, 1, 0, 1}, {u"N", u'I', kFar, 4, kFar, 4, kFar, 4}}};
+  start();
+  ASSERT_LT(header_of(u"FAR").size(), 10'000u);
+  EXPECT_TRUE(compiles(u"FAR", "CHECK(offsetof(FAR, N) == 100000)"));
+}
+
 TEST_F(StructureHeader, AFailureEndsItWithAnErrorLine) {
   structures[u"LINE"].lengths[1] = 28;
   structures[u"ODD"] = {{4, 4, 4}, {{u"A", u'I', 0, 4, 0, 2, 0, 4}}};

@@ -1,8 +1,12 @@
 #include "services/remote_objects/object_references.h"
 
+#include "call/call_hooks.h"
+#include "core/connection_table.h"
 #include "core/uuids.h"
 #include "services/remote_objects/driver_reports.h"
 #include "services/remote_objects/object_drivers.h"
+
+static_assert(kRotNoMemory == kNoMemoryForObject);
 
 u32 zop_oput(ZOP_HANDLE handle, void* object, u32 driver, u32 connect, Uuid* id) {
   zop_uuid_clear(id);
@@ -26,8 +30,8 @@ u32 zop_oget(ZOP_HANDLE handle, const Uuid& id, u32 type, void** object, u32* ob
   *object = nullptr;
   *object_type = type;
   if (zop_uuid_is_null(&id)) return kRotDone;
-  ZopRot* const table = ox_zoprot(handle);
-  if (table == nullptr) return kRotFailed;
+  ZopRot* const table = object_table_for_partner(handle);
+  if (table == nullptr) return zop_get_cntl(handle) ? kRotNoMemory : kRotFailed;
   RemObjRecord* record;
   const RotCode code = zop_rot_find_guid(table, id, &record);
   if (type == ZOPTYPE_STUB) {
@@ -90,7 +94,7 @@ RemObjRecord* remObjNewProxy(ZOP_HANDLE handle, u32 driver, const Uuid& id) {
   }
   if (record == nullptr) return nullptr;
   // Only now, since the driver may have closed the connection.
-  zop_rot_init_record(record, ox_zoprot(handle), &id);
+  zop_rot_init_record(record, object_table_for_partner(handle), &id);
   if (record->table != nullptr) return record;
   zop_rot_release_object(record);
   return nullptr;
@@ -109,7 +113,7 @@ RotCode remObjRegisterLinked(ZopRot* table, RemObjRecord* record, RemObjRecord* 
 ZOP_RC RemObjRegisterObjectU(ZOP_HANDLE connection, void* object, uint32_t type, const uint8_t* id,
                              uint32_t flag) {
   if (flag != 0) return flag == 1 ? ZOP_CALL_NOT_SUPPORTED : ZOP_FAILURE;
-  ZopRot* const table = ox_zoprot(connection);
+  ZopRot* const table = zop_handle_unusable(connection) ? nullptr : ox_zoprot(connection);
   if (table == nullptr || type >= kObjectDrivers) return ZOP_FAILURE;
   const Uuid given = id ? object_id_at(id) : Uuid{};
   RemObjRecord* record;

@@ -1,11 +1,12 @@
 #include "services/remote_objects/object_table.h"
 
-#include <bit>
 #include <cstring>
+#include <numeric>
 #include <utility>
 
 #include "core/connection_table.h"
 #include "core/uuids.h"
+#include "platform/randomness.h"
 #include "services/remote_objects/driver_reports.h"
 #include "services/remote_objects/object_drivers.h"
 #include "tables/raise.h"
@@ -26,10 +27,19 @@ u32 mixed(u32 hash, u32 value) {
   return hash ^ (hash >> 25);
 }
 
+// Partners choose ids. If they could tell which collide, one message would keep a server busy for
+// hours; so each word counts by a factor that only this process knows.
 u32 hash_id(const void* id) {
-  u32 d[4];
-  std::memcpy(d, id, sizeof d);
-  return (std::rotl(d[0], 2) + d[0]) ^ (((std::rotl(d[2], 7) + d[2]) ^ d[3]) + d[1]);
+  static const auto factors = [] {
+    std::array<u64, 4> drawn;
+    platform::random_bytes({reinterpret_cast<u8*>(drawn.data()), sizeof drawn});
+    return drawn;
+  }();
+  u32 words[4];
+  std::memcpy(words, id, sizeof words);
+  const u64 sum = std::inner_product(factors.begin(), factors.end(), words, u64{0});
+  constexpr u64 kGoldenRatio = 0x9E3779B97F4A7C15;
+  return static_cast<u32>((sum ^ sum >> 32) * kGoldenRatio >> 32);
 }
 
 u32 hash_address(const void* address) {
@@ -167,11 +177,16 @@ ObjectTableHold::~ObjectTableHold() noexcept(false) {
 }
 
 ZopRot* ox_zoprot(ZOP_HANDLE handle) {
+  ZopRot* const table = object_table_for_partner(handle);
+  if (table == nullptr && zop_get_cntl(handle) != nullptr) OX_RAISE(u"ROT_NO_MEMORY");
+  return table;
+}
+
+ZopRot* object_table_for_partner(ZOP_HANDLE handle) {
   ZopCntl* const connection = zop_get_cntl(handle);
   ZopRot* table = table_of(connection);
   if (connection == nullptr || table != nullptr) return table;
-  if (zop_rot_create(true, &table) != kRotDone) OX_RAISE(u"ROT_NO_MEMORY");
-  connection->object_table = table;
+  if (zop_rot_create(true, &table) == kRotDone) connection->object_table = table;
   return table;
 }
 
@@ -291,7 +306,7 @@ ZOP_RC RemObjGetObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_ID_BYTES]
     *object = nullptr;
     return ZOP_OK;
   }
-  ZopRot* const table = table_of(zop_get_cntl(connection));
+  ZopRot* const table = table_of(zop_get_usable_cntl(connection));
   RemObjRecord* record;
   if (!table || zop_rot_find_guid(table, wanted, &record) != kRotDone || record->driver != type) {
     return ZOP_FAILURE;
@@ -303,6 +318,7 @@ ZOP_RC RemObjGetObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_ID_BYTES]
 int32_t RemObjReleaseObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_ID_BYTES]) {
   const ZopCntl* const block = zop_get_cntl(connection);
   if (block == nullptr) return kRotDone;
+  if (zop_handle_unusable(connection)) return kRotFailed;
   ZopRot* const table = table_of(block);
   return table && id ? zop_rot_unregister(table, object_id_at(id)) : kRotNotFound;
 }

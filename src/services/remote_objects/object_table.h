@@ -46,6 +46,8 @@ class [[nodiscard]] ObjectTableHold {
 // The connection's table, made at its first use; null for an unknown handle. A runtime error
 // without memory.
 ZopRot* ox_zoprot(ZOP_HANDLE handle);
+// The same for what a partner asks, which must not end the process: null without memory too.
+ZopRot* object_table_for_partner(ZOP_HANDLE handle);
 // Deletes it, if there is one.
 void zop_release_objects(ZopCntl* connection);
 // For the data that a connection might keep beside its table. None does, so nothing is to be freed.

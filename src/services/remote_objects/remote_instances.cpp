@@ -33,6 +33,11 @@ class GivenParameters {
 
 void tell(VEM_UC* message, TextView text) { copy_cut(text, message, kAnsweredUnits + 1); }
 
+ZOP_RC tell_no_memory(VEM_UC* message) {
+  tell(message, u"no memory");
+  return ZOP_MEMORY_INSUFFICIENT;
+}
+
 bool create_by_url(const ObjectUrl& url, const VEM_UC* interface_id, VEM_UC* message,
                    RemObjRecord* record) {
   VEM_UC path[kClassUnits + 1], host[kClassUnits + 1];
@@ -75,8 +80,9 @@ i32 remObjCreateInstance(ZOP_HANDLE handle, const VEM_UC* class_name, const VEM_
                          const Uuid* id, VEM_UC* message, void** object, u32* driver) {
   *object = nullptr;
   *driver = ZOPTYPE_IUNKNOWN;
-  ZopRot* const table = ox_zoprot(handle);
-  if (table == nullptr) return ZOP_FAILURE;
+  if (zop_get_cntl(handle) == nullptr) return ZOP_FAILURE;
+  ZopRot* const table = object_table_for_partner(handle);
+  if (table == nullptr) return tell_no_memory(message);
   const ObjectTableHold hold(*table);
 
   const TextView text = text_within(class_name, kClassUnits);
@@ -89,10 +95,7 @@ i32 remObjCreateInstance(ZOP_HANDLE handle, const VEM_UC* class_name, const VEM_
   if (type == 0) url = {.path = text};
 
   RemObjRecord* const record = remObjDrvNewRecord(table, nullptr, type ? type : *driver, id);
-  if (record == nullptr) {
-    tell(message, u"no memory");
-    return ZOP_MEMORY_INSUFFICIENT;
-  }
+  if (record == nullptr) return tell_no_memory(message);
   if (!create_by_url(url, interface_id, message, record)) {
     zop_rot_release_object(record);
     return ZOP_FAILURE;

@@ -10,6 +10,7 @@
 #include "services/remote_objects/object_drivers.h"
 #include "services/remote_objects/object_id_lists.h"
 #include "services/remote_objects/object_references.h"
+#include "services/remote_objects/remote_instances.h"
 #include "services/remote_objects/served_methods.h"
 #include "services/remote_objects/test_counters.h"
 #include "tables/raised_error.h"
@@ -143,6 +144,36 @@ TEST_F(RemoteObjects, ADriverMayCloseTheConnectionWhileItDisconnects) {
   closing = std::exchange(client, 0);
   RemObjReleaseObjectU(closing, id(1).data());
   EXPECT_EQ(disconnects, 3);
+}
+
+TEST_F(RemoteObjects, ACloseSparesTheConnectionThatADriverHasOpenedInItsPlace) {
+  static std::function<void()> at_disconnect;
+  RemObjDriver driver = kDriver;
+  driver.disconnect = [](RemObjRecord*) { return std::exchange(at_disconnect, [] {})(), 0; };
+  RemObjInstallDriverU(kType, &driver);
+  stub(1);
+  at_disconnect = [this] {
+    const ZOP_HANDLE old = client;
+    ZopCloseU(old);
+    while ((client = pair.open()) != old) ZopCloseU(client);
+    stub(2);
+    ZopSetClientIdExU(client, "id", 2);
+  };
+  ox_zopclose(client, u"test", __LINE__);
+  EXPECT_EQ(known_of(2), std::vector<u32>{2});
+  EXPECT_EQ(block_of(client).client_id.bytes.length, 2u);
+}
+
+TEST_F(RemoteObjects, TheOwnerCheckKeepsOtherThreadsFromTheRecords) {
+  connection_table::owner_check = true;
+  stub(1);
+  std::jthread([&] {
+    void* object;
+    EXPECT_EQ(RemObjRegisterObjectU(client, &own, kType, id(2).data(), 0), ZOP_FAILURE);
+    EXPECT_EQ(RemObjGetObjectU(client, id(1).data(), kType, &object), ZOP_FAILURE);
+    EXPECT_EQ(RemObjReleaseObjectU(client, id(1).data()), kRotFailed);
+  });
+  EXPECT_EQ(known_of(2), std::vector<u32>{1});
 }
 
 TEST_F(RemoteObjects, NamesFindRecords) {
@@ -282,6 +313,38 @@ TEST_F(RemoteObjects, APartnersExceptionBecomesTheMessage) {
   EXPECT_EQ(library().create_instance(client, u"a", nullptr, nullptr, 0, kType, message, nullptr),
             ZOP_EXCEPTION);
   EXPECT_EQ(TextView(message), u"DENIED raised.");
+}
+
+TEST_F(RemoteObjects, AProxyThatCannotBeMadeFailsTheCall) {
+  RemObjDriver driver = kDriver;
+  driver.create_proxy = [](u32, ZOP_HANDLE, RemObjRecord**) { return 1; };
+  RemObjInstallDriverU(kType, &driver);
+  void* proxy = nullptr;
+  EXPECT_NE(library().create_instance(client, u"counter", nullptr, nullptr, sizeof proxy, kType,
+                                      nullptr, &proxy),
+            ZOP_OK);
+}
+
+TEST_F(RemoteObjects, APartnerCannotChooseIdsThatCollide) {
+  constexpr u32 kCount = 2000;
+  for (u32 number = 1; number <= kCount; ++number) {
+    const auto chosen = std::bit_cast<Uuid>(std::array<u32, 4>{0, -number, 0, number});
+    ASSERT_EQ(RemObjRegisterObjectU(client, nullptr, kType, chosen.data(), 0), ZOP_OK);
+  }
+  EXPECT_LT(ox_zoprot(client)->ids->probes, 100 * kCount);
+}
+
+TEST_F(RemoteObjects, WhatAPartnerAsksFailsWithoutMemoryForTheTable) {
+  const ZOP_HANDLE handle = pair.open();
+  const ScarceMemory none(0);
+  void* object;
+  u32 type;
+  VEM_UC message[REMOBJ_MESSAGE_UNITS];
+  EXPECT_EQ(zop_oget(handle, id(1), kType, &object, &type), kRotNoMemory);
+  EXPECT_EQ(remObjCreateInstance(handle, u"counter", nullptr, nullptr, message, &object, &type),
+            ZOP_MEMORY_INSUFFICIENT);
+  EXPECT_EQ(remObjInvoke(handle), ZOP_FAILURE);
+  EXPECT_EQ(zop_get_cntl(handle), nullptr);
 }
 
 TEST_F(RemoteObjects, AnIdIsGivenOnce) {

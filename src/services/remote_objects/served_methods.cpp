@@ -31,11 +31,11 @@ ServedMethod& call_of(const ZopRecvDesc& descriptor) {
   return static_cast<ServedMethod&>(*static_cast<RemObjRecvCtx*>(descriptor.context));
 }
 
-ZOP_RC abort_call(const ServedMethod& call, const VEM_UC* reason,
+ZOP_RC abort_call(ConnectionRef connection, const VEM_UC* reason,
                   i32 line = std::source_location::current().line()) {
   zop_set_message(u"Invoke failed: %.50s", reason);
-  if (call.connection.get() != nullptr) {
-    zopAbort_ex(call.connection.handle, zop_get_message(), kObjectsSource, line);
+  if (connection.get() != nullptr) {
+    zopAbort_ex(connection.handle, zop_get_message(), kObjectsSource, line);
   }
   return ZOP_FAILURE;
 }
@@ -78,7 +78,7 @@ ZOP_RC receive(ServedMethod& call, ZopFindCallback find) {
   // A call without reply has no message of its own: it ends where the next call begins.
   const bool is_whole = result == RCV_OK || (result == RCV_CALL && call.kind & kCallWithoutAnswer);
   if (!is_whole || call.kind == 0) call.fail(kNoThis);
-  return call.failure != nullptr ? abort_call(call, call.failure) : ZOP_OK;
+  return call.failure != nullptr ? abort_call(call.connection, call.failure) : ZOP_OK;
 }
 
 }  // namespace
@@ -86,6 +86,9 @@ ZOP_RC receive(ServedMethod& call, ZopFindCallback find) {
 ZOP_RC remObjInvoke(ZOP_HANDLE handle) {
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return ZOP_FAILURE;
+  if (object_table_for_partner(handle) == nullptr) {
+    return abort_call(ConnectionRef::of(*connection), kNoThis);
+  }
   ServedMethod call(*connection);
   if (const ZOP_RC rc = remObjReceiveInvoke(&call)) return rc;
   return remObjInvokeWith(&call);
@@ -97,7 +100,7 @@ ZOP_RC remObjInvokeWith(ServedMethod* call) {
   Reply reply = {.connection = call->connection};
   const CallKind kind = call_kind_of(call->kind);
   if (ZopBackNew(&reply.context, &kNoCallOps, call->connection.handle, kind, kDetailTyped)) {
-    return abort_call(*call, u"'ZopBackNew()' Failed");
+    return abort_call(call->connection, u"'ZopBackNew()' Failed");
   }
   alignas(std::max_align_t) u8 work[REMOBJ_WORK_BYTES] = {};
   i32 result = 0;
@@ -105,7 +108,7 @@ ZOP_RC remObjInvokeWith(ServedMethod* call) {
       call->driver->method_call(call->method_data, &reply, remObjInvokeReturn, work, &result);
   // A reply that lacks a result must not pass for a whole one, whatever the driver says.
   if (failure != 0 || reply.first_failure != ZOP_OK || call->connection.get() == nullptr) {
-    return abort_call(*call, u"'pDriver->MethodCall()' Failed");
+    return abort_call(call->connection, u"'pDriver->MethodCall()' Failed");
   }
   const IoCode code = ZopBackEnd(&reply.context);
   if (code != ZOPIO_OK) zop_close_after_failure(call->connection);
