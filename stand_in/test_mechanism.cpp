@@ -162,8 +162,8 @@ EXPORTED int vemqap_init_adapter(QapAdapterInfo* info, std::size_t size, u32 /*s
 
 // ---- Credentials -------------------------------------------------------------------------------
 GSS(acquire_cred)
-(OM_uint32* minor, gss_name_t name, OM_uint32, gss_OID_set, int usage, gss_cred_id_t* credentials,
- gss_OID_set*, OM_uint32* lifetime) {
+(OM_uint32* minor, gss_name_t name, OM_uint32, gss_OID_set, gss_cred_usage_t usage,
+ gss_cred_id_t* credentials, gss_OID_set*, OM_uint32* lifetime) {
   FAIL_IF_TOLD(acquire_cred);
   if (test_mechanism.credentials_lifetime == 0) return GSS_S_CREDENTIALS_EXPIRED;
   const char* const usual =
@@ -174,8 +174,8 @@ GSS(acquire_cred)
 }
 
 GSS(inquire_cred)
-(OM_uint32* minor, gss_cred_id_t credentials, gss_name_t* name, OM_uint32* lifetime, int*,
- gss_OID_set*) {
+(OM_uint32* minor, gss_cred_id_t credentials, gss_name_t* name, OM_uint32* lifetime,
+ gss_cred_usage_t*, gss_OID_set*) {
   FAIL_IF_TOLD(inquire_cred);
   if (name != nullptr) *name = make(gss_name_struct{credentials->name});
   tell(lifetime, test_mechanism.credentials_lifetime);
@@ -320,7 +320,8 @@ GSS(release_name)(OM_uint32* minor, gss_name_t* name) {
 }
 
 // ---- The rest ----------------------------------------------------------------------------------
-GSS(display_status)(OM_uint32* minor, OM_uint32 status, int kind, gss_OID, OM_uint32*, Out text) {
+GSS(display_status)
+(OM_uint32* minor, OM_uint32 status, gss_status_type_t kind, gss_OID, OM_uint32*, Out text) {
   FAIL_IF_TOLD(display_status);
   char line[32];
   std::snprintf(line, sizeof line, "%s %x", kind == GSS_C_GSS_CODE ? "major" : "minor", status);
