@@ -70,6 +70,15 @@ add_test(NAME "rooms: includes point one way"
          COMMAND ${CMAKE_COMMAND} -DROOMS=${CMAKE_SOURCE_DIR}/src
                  -P ${CMAKE_SOURCE_DIR}/cmake/room_order.cmake)
 
+# Programs need not be as new as the library, nor include more than the header of their task.
+file(GLOB public_headers CONFIGURE_DEPENDS include/zop/*.h)
+foreach(standard c11 c++11 c++17 c++20)
+  string(REGEX REPLACE "[0-9]+" "" language ${standard})
+  add_test(NAME "headers: each compiles alone as ${standard}"
+           COMMAND ${CMAKE_C_COMPILER} -x ${language} -std=${standard} -fsyntax-only -Wall -Wextra
+                   -pedantic -Werror -I${CMAKE_SOURCE_DIR}/include ${public_headers})
+endforeach()
+
 # Programs a user would start from: they check themselves.
 foreach(name tables c_program)
   add_test(NAME "example: ${name}" COMMAND ${name})

@@ -43,10 +43,14 @@ extern "C" {
  *     TYPE=E GWHOST=host GWSERV=3300 TPHOST=host TPNAME=/path        one that the gateway starts
  *     DEST=NAME CLIENT=001 USER=...                 a section of vemzop.ini, or of $ZOP_INI
  *
- * A group is PUBLIC unless named. Its message server listens at the service "vemms" with the
- * system's name, or at MSSERV=, and has ten seconds for each answer. What it says of the group is
- * kept for as many seconds and logons as it allows. The chosen server's gateway has the port 100
- * above the server's own, which must have four digits.
+ * A registered program ends the connection with its reply, and goes on to its next caller. For more
+ * than one call, first call its function ZOP_SET_REG_SERVER_PROPERTY with 'Y' in EXCLUSIV, a
+ * ZOPTYPE_CHAR of one unit: it then serves nobody else until the connection is closed.
+ *
+ * A group is PUBLIC unless named. Its message server listens at the port MSSERV=, or else at the
+ * service of /etc/services that has the system's name (vemmsTST), and has ten seconds in all. What
+ * it says of the group is kept for as many seconds and logons as it allows. The chosen server's
+ * gateway has the port 100 above the server's own, which must have four digits.
  *
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE is ignored, and
  * protection comes from the ini file alone: the open fails if the string asks for another.
@@ -67,6 +71,7 @@ extern "C" {
  *                              $VEMLOGON_INI_FILE, or else vemlogon.ini in the working directory,
  *                              in $ZOP_LOGON_INI_PATH or in /etc/zop
  *             GETSSO2=1        ask for a logon ticket (logon.h)
+ *             USE_DIRODI=1     with a front end (front_end.h)
  *             WAN_CONN=1       the line is slow
  *             IDLE_TIMEOUT=    in seconds
  *             And a record for the reason of a failure, or NULL.
@@ -144,7 +149,7 @@ ZOP_API ZOP_RC ZopReceiveExU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporti
 
 /* ---- The connection ------------------------------------------------------------------------- */
 
-/* Breaks off the running call. Success is ZOP_CANCELED, not ZOP_OK.
+/* Breaks off the running call. Success is ZOP_CANCELED, not ZOP_OK. A protected connection ends.
  * Takes       a ZOP_CANCEL_.
  * Answers     ZOP_CANCELED; ZOP_CLOSED when the connection has ended, as asked for or not;
  *             ZOP_CALL_NOT_SUPPORTED when its transport cannot cancel; ZOP_FAILURE.

@@ -1,6 +1,6 @@
 /* com.h
  * For C++ programs that are built of components: tables and structures as objects, and connections
- * over a channel of the program. A C program sees nothing of this header.
+ * over a channel of the program. C, and C++ before C++17, see nothing of this header.
  *
  *     using namespace zop_com;
  *     IVEMzop* table;
@@ -18,7 +18,9 @@
 
 #include "zop/errors.h"
 
-#ifdef __cplusplus
+#if defined(__cplusplus) && __cplusplus >= 201703L
+
+#include <cstring>
 
 namespace zop_com {
 
@@ -28,7 +30,8 @@ struct GUID {
   uint32_t data1;
   uint16_t data2, data3;
   uint8_t data4[8];
-  bool operator==(const GUID&) const = default;
+  bool operator==(const GUID& other) const { return std::memcmp(this, &other, sizeof other) == 0; }
+  bool operator!=(const GUID& other) const { return !(*this == other); }
 };
 
 using HRESULT = int32_t; /* below 0: a failure */
@@ -143,7 +146,8 @@ struct IVEMzopStructDescInternal : IUnknown {
 
 /* Lines count from 1. Threads may share the functions from GetLine to Fill, and no others. */
 struct IVEMzop : IUnknown {
-  /* Lines of count values of a type from ZOPTYPE_CHAR to ZOPTYPE_INT1, or of a structure. */
+  /* Lines of count values of a type from ZOPTYPE_CHAR to ZOPTYPE_INT1; or of a structure, whose
+   * description gets locked. */
   virtual HRESULT Create(const VEM_UC* name, uint32_t type, uint32_t count) = 0;
   virtual HRESULT CreateStructured(const VEM_UC* name, IUnknown* description) = 0;
   /* At most length bytes are copied. The rest of the line becomes zeros in PutLine, and as by

@@ -1,6 +1,7 @@
 /* metadata.h
  * Asking a system for the interface of a function and the layout of a structure, and writing a C
- * header for that. What is said at the top of client.h holds here too.
+ * header for that. A program that serves with this library has no answer to such questions, and
+ * ends the connection. What is said at the top of client.h holds here too.
  *
  * Lengths and offsets are in bytes, and come for characters of one, two and four bytes (b1, b2,
  * b4). A program's own are those for two. Names are sent in upper case. The arrays of a row are
@@ -104,9 +105,15 @@ ZOP_API void ZopReleaseStructInfoU(ZOP_UNICODE_TYPE_ELEMENT* fields, void* reser
 
 /* ---- Headers -------------------------------------------------------------------------------- */
 
-/* Writes a header that declares a structure. A program includes it behind this one, and defines
- * ZOP_DEFINE_U_STRUCTURE in the one file that installs the structure. The templates that
- * ZOP_DEFINE_TYPE asks for are not part of this library.
+/* Writes a header that declares a structure. A program includes it behind this one, and in one of
+ * its files installs the structure, here FLIGHT:
+ *
+ *     #define ZOP_DEFINE_U_STRUCTURE
+ *     #include "flight.h"
+ *     ZopInstallUnicodeStructureU(u"FLIGHT", Description_U_FLIGHT, ENTRIES_OF_U_FLIGHT, 0, NULL,
+ *                                 &type);
+ *
+ * The templates that ZOP_DEFINE_TYPE asks for are not part of this library.
  * Takes       an open stream; or the name of a file, which is replaced, or "-" for standard output.
  * Answers     as ZopGetStructureInfoAsTableU; ZOP_FAILURE also for a layout that contradicts itself
  *             and a file that cannot be opened or written. A header that has failed ends with an

@@ -1,6 +1,5 @@
 /* open_options.h
- * A connection described by records: the older way beside a connect string. Protection is not
- * there yet: an open that asks for it fails.
+ * A connection described by records: the older way beside a connect string.
  */
 #ifndef ZOP_OPEN_OPTIONS_H
 #define ZOP_OPEN_OPTIONS_H
@@ -39,9 +38,9 @@ typedef struct {
   int32_t trace;             /* 0, 1 or a ZOP_TRACE_ */
 } ZOP_OPTIONS;
 
-/* Protection of the connection. */
+/* Protection of the connection, as by the keywords of the same names (security.h). */
 typedef struct {
-  int32_t qap_mode; /* 1: protected */
+  int32_t qap_mode; /* 1: protected; any other number: in the clear */
   int32_t qap_qop;  /* quality of protection; 0 keeps the default */
   const VEM_UC* qap_myname;
   const VEM_UC* qap_partnername;

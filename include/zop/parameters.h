@@ -63,10 +63,11 @@ ZOP_API ZOP_RC ZopResizeBlobU(ZOP_BLOB* value, uint32_t size_bytes);
  * The address of a ZOPTYPE_XMLDATA is that of a char*, and its length counts the bytes behind that
  * pointer, so ZOP_PARAM does not fit. The bytes are UTF-8 and travel unchanged; without any,
  * nothing is sent. The entry's name does not travel: a document goes to the entry that is named as
- * its root element, else to the one with the empty name, else it is dropped. A root with attributes
- * or blanks in its start tag finds only the empty name.
+ * its root element, in the same case, else to the one with the empty name, else it is dropped in
+ * silence. A root with attributes or blanks in its start tag finds only the empty name.
  *
- *     char *order = NULL;
+ *     char *text = "<ORDER>42</ORDER>", *order = NULL;
+ *     ZOP_PARAMETER sent[] = {{u"ORDER", 5, ZOPTYPE_XMLDATA, strlen(text), &text}, ZOP_PARAM_END};
  *     ZOP_PARAMETER received[] = {{u"ORDER", 5, ZOPTYPE_XMLDATA, 0, &order}, ZOP_PARAM_END};
  *
  * A receive may write the entry's length, so the array must not be const. Eight zeros follow each

@@ -3,9 +3,11 @@
  *
  * The library knows no object model. The program installs a driver for each kind of object
  * (RemObjInstallDriverU); with it, every server answers the partner's requests to create an object
- * and to call its methods. For the other direction there is a table of callbacks
- * (ZopGetDriverCallBackU):
+ * and to call its methods. A caller installs a driver too, with create_proxy, and uses a table of
+ * callbacks:
  *
+ *     const RemObjCallbacks *library;
+ *     ZopGetDriverCallBackU(1, sizeof *library, &library);
  *     void *counter;
  *     RemObjCall *call;
  *     const RemObjValue number = REMOBJ_VALUE(ZOPTYPE_INT, sizeof step);
@@ -21,7 +23,7 @@
  * stub for each own object that the partner knows, and a proxy for each of the partner's. A record
  * lasts until RemObjReleaseObjectU, until the partner releases it, or until the connection closes.
  * A registered server drops all records when its caller goes, which is after every call unless the
- * caller has asked for its exclusive use (ZOP_SET_REG_SERVER_PROPERTY).
+ * caller has asked for its exclusive use (ZopOpenExU in client.h).
  */
 #ifndef ZOP_REMOTE_OBJECTS_H
 #define ZOP_REMOTE_OBJECTS_H
@@ -98,9 +100,10 @@ typedef ZOP_RC (*RemObjReturn)(void* context, uint32_t direction, const VEM_UC* 
                                const RemObjValue* value, const void* address);
 
 /* ---- Drivers ---------------------------------------------------------------------------------
- * A driver needs connect and disconnect; create_by_name if partners are to create objects; and
- * method_init, describe and method_call if they are to call them. The rest may be NULL. Each
- * function runs in the thread that uses the connection, and answers 0 for success. */
+ * A driver needs connect and disconnect; create_by_name if partners are to create objects;
+ * method_init, describe and method_call if they are to call them; and create_proxy with free_record
+ * if this side is to use the partner's. The rest may be NULL. Each function runs in the thread that
+ * uses the connection, and answers 0 for success. */
 typedef struct {
   uint32_t version; /* 1 */
   uint32_t size;    /* sizeof(RemObjDriver) */
@@ -115,7 +118,8 @@ typedef struct {
   /* Runs for a new stub, and again whenever a known object is sent. */
   int32_t (*connect)(RemObjRecord* record);
 
-  /* Makes a record whose object stands for one of the partner's. */
+  /* Makes a record of zeros whose object, a pointer that no other record has, stands for one of
+   * the partner's. Without this function the partner's objects arrive as NULL. */
   int32_t (*create_proxy)(uint32_t zero, ZOP_HANDLE connection, RemObjRecord** record);
   /* Puts a new object into the record, or a reason into the message. Any partner may ask, with
    * y5com://host/path (ZOPTYPE_IUNKNOWN), y5corba://host/path, or a bare path (ZOPTYPE_IUNKNOWN).

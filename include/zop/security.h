@@ -1,6 +1,6 @@
 /* security.h
- * Who may call what, which programs a partner may start, and who is at the other end of a protected
- * connection. What is said at the top of client.h holds here too.
+ * Connections whose sides prove who they are and encrypt what they say; who may call what, and
+ * which programs a partner may start. What is said at the top of client.h holds here too.
  */
 #ifndef ZOP_SECURITY_H
 #define ZOP_SECURITY_H
@@ -11,6 +11,49 @@
 #ifdef __cplusplus
 extern "C" {
 #endif
+
+/* ---- Protected connections ------------------------------------------------------------------ */
+
+/* A GSS-API library, such as that of Kerberos, proves who both sides are and protects what they
+ * say. A client asks for it in its connect string, a server on its command line; either refuses a
+ * partner that does not:
+ *
+ *     QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_PARTNERNAME=p:orders@EXAMPLE.COM
+ *     -L libgssapi_krb5.so.2 -S p:orders@EXAMPLE.COM
+ *
+ * Without QAP_MODE=1 the other keywords are ignored, and the client calls in the clear. Names need
+ * their "p:". With Kerberos the client needs a ticket (kinit) and the server its key
+ * ($KRB5_KTNAME). An open that succeeds may have proved nothing yet: the first call then does, or
+ * answers ZOP_SYS_EXCEPTION. In an open to a logon group, the message server names the partner.
+ *
+ * QAP_QOP= and -Q give the least quality: 1 proves who the two are and no more, 2 also signs the
+ * data, 3 encrypts it. Without them data is encrypted, though a server follows a client that only
+ * signs. With -Q 1 anybody on the way can call in a client's name, whatever that client asks for.
+ * QAP_MYNAME= and -S choose among the own credentials; a server needs -S if its process is a client
+ * too. A process loads one library, the first that works.
+ *
+ * A server takes every client that can prove its name: what it may do is for the program to decide.
+ * Traces do not dump the messages of a protected connection. */
+
+/* Tells whether a connection is protected (*mode is 1) or not (0); the name under which the partner
+ * has proved itself; and that name as a key for lists of access rights. In a transactional call
+ * they tell of the connection that has brought the unit. Before its first call, a client is told
+ * the name that it has asked for.
+ * Answers     ZOP_OK, ZOP_INVALID_PARAMETER, or ZOP_FAILURE: also for an unknown handle, and for
+ *             the name and key of a connection that is not protected. */
+ZOP_API ZOP_RC ZopQapModeU(ZOP_HANDLE connection, uint32_t* mode);
+ZOP_API ZOP_RC ZopQapPartnerNameU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units);
+ZOP_API ZOP_RC ZopQapPartnerAclKeyU(ZOP_HANDLE connection, uint8_t* key, uint32_t room_bytes,
+                                    uint32_t* key_bytes);
+
+/* From a name to its key and back, without a connection.
+ * Takes       the path of the security library first, and a record for the reason, or NULL, last.
+ * Answers     ZOP_OK or ZOP_FAILURE. */
+ZOP_API ZOP_RC ZopQapNameToAclKeyU(const VEM_UC* qap_lib, const VEM_UC* name, uint8_t* key,
+                                   uint32_t room_bytes, uint32_t* key_bytes,
+                                   ZOP_ERROR_INFO_EX* error);
+ZOP_API ZOP_RC ZopQapAclKeyToNameU(const VEM_UC* qap_lib, const uint8_t* key, uint32_t key_bytes,
+                                   VEM_UC* name, uint32_t name_units, ZOP_ERROR_INFO_EX* error);
 
 /* ---- What a server allows ------------------------------------------------------------------- */
 
@@ -26,41 +69,6 @@ ZOP_API ZOP_RC ZopInstallExternalLogonHandlerU(ZOP_HANDLE connection, ZOP_ON_LOG
  *             allows "/opt/abc", so end a directory with its slash. A path with ".." never passes.
  * Answers     ZOP_OK, or ZOP_MEMORY_INSUFFICIENT and none is allowed. */
 ZOP_API ZOP_RC ZopAllowStartProgramU(const VEM_UC* list);
-
-/* ---- Protected connections ------------------------------------------------------------------- */
-
-/* A GSS-API library, such as that of Kerberos, proves who both sides are and protects what they
- * say. A client asks for it in its connect string, a server on its command line; either refuses a
- * partner that does not:
- *
- *     QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_PARTNERNAME=p:orders@EXAMPLE.COM
- *     -L libgssapi_krb5.so.2 -S p:orders@EXAMPLE.COM
- *
- * QAP_QOP= and -Q give the least quality: 1 proves who the two are and no more, 2 also signs the
- * data, 3 encrypts it. Without them data is encrypted, though a server follows a client that only
- * signs. QAP_MYNAME= and -S choose among the own credentials; a server needs -S if its process is a
- * client too. A process loads one library, the first that works.
- *
- * A server takes every client that can prove its name: what it may do is for the program to decide.
- * Traces do not dump the messages of a protected connection. */
-
-/* Tells whether a connection is protected (*mode is 1) or not (0); the name under which the partner
- * has proved itself; and that name as a key for lists of access rights. In a transactional call
- * they tell of the connection that has brought the unit.
- * Answers     ZOP_OK, ZOP_INVALID_PARAMETER, or ZOP_FAILURE, also for an unknown handle. */
-ZOP_API ZOP_RC ZopQapModeU(ZOP_HANDLE connection, uint32_t* mode);
-ZOP_API ZOP_RC ZopQapPartnerNameU(ZOP_HANDLE connection, VEM_UC* name, uint32_t name_units);
-ZOP_API ZOP_RC ZopQapPartnerAclKeyU(ZOP_HANDLE connection, uint8_t* key, uint32_t room_bytes,
-                                    uint32_t* key_bytes);
-
-/* From a name to its key and back, without a connection.
- * Takes       the path of the security library first, and a record for the reason, or NULL, last.
- * Answers     ZOP_OK or ZOP_FAILURE. */
-ZOP_API ZOP_RC ZopQapNameToAclKeyU(const VEM_UC* qap_lib, const VEM_UC* name, uint8_t* key,
-                                   uint32_t room_bytes, uint32_t* key_bytes,
-                                   ZOP_ERROR_INFO_EX* error);
-ZOP_API ZOP_RC ZopQapAclKeyToNameU(const VEM_UC* qap_lib, const uint8_t* key, uint32_t key_bytes,
-                                   VEM_UC* name, uint32_t name_units, ZOP_ERROR_INFO_EX* error);
 
 #ifdef __cplusplus
 }

@@ -18,6 +18,9 @@
  *     if (__builtin_add_overflow(a, b, &sum)) return ZopRaiseU(connection, u"OVERFLOW");
  *     return ZopSendDataU(connection, exporting, NULL);
  *
+ * A registered server serves one caller after the other on its one connection. A caller that fails
+ * can end that, so a server that is to last accepts again in a loop (examples/flight_server.c).
+ *
  * Before it answers, a server may call its caller back on the same connection (client.h). What is
  * said at the top of client.h holds here too.
  */
@@ -50,7 +53,7 @@ ZOP_API ZOP_RC ZopInstallFunctionU(const VEM_UC* name, ZOP_ONCALL handler,
  * Takes       the program's name and its arguments, with NULL behind them. They are only read.
  *               -a ID -g HOST -x SERVICE  registers under that id at a gateway, where callers find
  *                                         it. With -t it is traced. -L LIBRARY, -S OWN_NAME and
- *                                         -Q QUALITY ask for protection, which is not there yet.
+ *                                         -Q QUALITY protect it (security.h).
  *               -D DESTINATION [-t]       as the first argument: the same, as vemzop.ini says
  *               -F PROFILE [-t]           as the first argument: serves fast local calls. That
  *                                         needs their driver, zidadoz.dll, a separate product.

@@ -3,20 +3,30 @@
  *
  * Include this header, and read the one for your task. Start with client.h or server.h.
  *
- *     client.h         open a connection from a connect string, call a function, close
- *     server.h         install functions, accept a connection, serve its calls
- *     transactions.h   calls that are executed exactly once
- *     errors.h         why a call has failed
- *     parameters.h     the values of a call; types.h has their types and all return codes
- *     tables.h         tables; structures.h describes their lines; decimals.h packs numbers
- *     metadata.h       ask a system for a function's interface or a structure, or for a C header
- *     security.h       what a server allows; logon.h has time limit, password and ticket
- *     attributes.h     who is at a connection's ends, its code pages, your own data on it
- *     settings.h       traces and other switches of the process
- *     remote_objects.h objects that a partner creates and calls, by drivers of your own
- *     com.h            for C++: tables as objects, and calls over a channel of your own
- *     open_options.h   older ways to open: from records or a command line
- *     seldom needed    callbacks.h, front_end.h, services.h, stream_files.h, version.h
+ *   Calling and serving
+ *     client.h          open a connection to a server, a logon group or a program; call; close
+ *     server.h          install functions, accept a connection, serve its calls
+ *     transactions.h    calls that are executed exactly once
+ *     errors.h          why a call has failed; types.h has all return codes
+ *   What travels
+ *     parameters.h      the values of a call, strings and XML documents; types.h has their types
+ *     tables.h          tables; structures.h describes their lines; decimals.h packs numbers
+ *     metadata.h        ask a system for a function's interface or a structure, or for a C header
+ *   Who is there
+ *     security.h        prove both sides and encrypt, as with Kerberos; what a server allows
+ *     logon.h           the logon's time limit, new passwords, tickets, single logon
+ *     attributes.h      who is at a connection's ends, its code pages, your own data on it
+ *   Objects
+ *     remote_objects.h  objects that a partner creates and calls, by drivers of your own
+ *     com.h             for C++: tables as objects, and calls over a channel of your own
+ *   The rest
+ *     settings.h        traces and other switches of the process
+ *     services.h        languages, unique ids, statistics, the developer trace
+ *     front_end.h       start the program that shows a system's screens
+ *     stream_files.h    files in memory
+ *     open_options.h    older ways to open: from records or a command line
+ *     callbacks.h       the types of the functions that a program hands in
+ *     version.h         which library this is
  *
  * Texts are UTF-16: arrays of VEM_UC that end with a zero, written as u"text". Every function may
  * be called from any thread; a connection or a table is used by one thread at a time.
