@@ -33,7 +33,7 @@ extern "C" {
  * too. A process loads one library, the first that works.
  *
  * A server takes every client that can prove its name: what it may do is for the program to decide.
- * Traces do not dump the messages of a protected connection. */
+ * No trace shows the values of a protected connection. */
 
 /* Tells whether a connection is protected (*mode is 1) or not (0); the name under which the partner
  * has proved itself; and that name as a key for lists of access rights. In a transactional call

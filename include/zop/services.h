@@ -68,8 +68,8 @@ ZOP_API ZOP_RC ZopStaInitU(const VEM_UC* application, uint32_t statistics_on, ui
  * Answers and connection: as ZopSendDataU. */
 ZOP_API ZOP_RC ZopSendSystemInfoU(ZOP_HANDLE connection);
 
-/* Sends the calling thread's developer trace, which the network and the gateway's layer write, into
- * a stream. That must stay open while the library is loaded.
+/* Sends the developer trace of all threads, which the network and the gateway's layer write, into a
+ * stream, in place of an earlier one. It must stay open while the library is loaded.
  * Answers     1, or 0 when the stream has not been taken. */
 ZOP_API int32_t ZopSetKernoTraceFileU(FILE* stream);
 
