@@ -7,68 +7,27 @@
 #include <capnp/serialize.h>
 #include <malloc.h>
 
-#include "call/call_start.h"
 #include "call/test_call_values.h"
 #include "calls.capnp.h"
 #include "calls.pb.h"
+#include "calls_in_memory.h"
 #include "compare.h"
-#include "core/settings.h"
-#include "core/test_drivers.h"
-#include "core/text_conversion.h"
 
 namespace {
 
 constexpr i32 kLines = 100'000;
 
-void require(bool condition) {
-  if (!condition) std::abort();
-}
+using bench::Connection, bench::require, bench::wire;
 
-// Holds one message at a time.
-class Wire : public kj::OutputStream {
- public:
-  void write(const void* bytes, std::size_t length) override {
-    std::memcpy(&bytes_[end_], bytes, length);
-    end_ += length;
-  }
-  std::size_t read(void* buffer, std::size_t room) {
-    const std::size_t length = std::min(room, end_ - start_);
-    std::memcpy(buffer, &bytes_[start_], length);
-    start_ += length;
-    if (start_ == end_) start_ = end_ = 0;
-    return length;
-  }
-
- private:
-  Bytes bytes_ = Bytes(kLines * 200);
-  std::size_t start_ = 0, end_ = 0;
-} wire;
+struct : kj::OutputStream {
+  void write(const void* bytes, std::size_t length) override { wire.write(bytes, length); }
+} stream_into_wire;
 std::vector<capnp::word> arrived(kLines * 25);
 
-struct Connection {
-  ZOP_HANDLE client, server;
-};
-
 Connection connect() {
-  zop_settings.initialized = true;
-  ox_cnvrscp_init();
-  zop_install_calls();
-  const ZopDriver driver = {
-      .open = [](ZopCntl*, ZopOpenInfo*, ZopDriverBlock*, ZopOpenOptions*) { return 0; },
-      .accept = [](ZopDriverBlock*, void*, u32) { return 0; },
-      .write = [](ZopDriverBlock*, const u8* bytes, u32 length,
-                  u32) { return wire.write(bytes, length), 0; },
-      .read = [](ZopDriverBlock*, u8* buffer, u32 room,
-                 u32* received) { return *received = wire.read(buffer, room), 0; },
-      .flush_write = [](ZopDriverBlock*) { return 0; },
-      .flush_read = [](ZopDriverBlock*) { return 0; },
-      .info = [](ZopDriverBlock*, char*) {},
-      .buffer_size = 16000,
-  };
-  zopio_register_driver(kTypeGateway, driver);
   ZopOpenInfo info = unicode_open_info();
   info.delta_off = u'X';  // or the table would travel only once
-  return {open_test_connection(kTypeGateway, info), ox_zopaccept(kTypeGateway, nullptr, 0)};
+  return bench::connect(info);
 }
 
 void transfer(const google::protobuf::MessageLite& from, google::protobuf::MessageLite& to) {
@@ -79,7 +38,7 @@ void transfer(const google::protobuf::MessageLite& from, google::protobuf::Messa
 }
 
 kj::ArrayPtr<const capnp::word> transfer(capnp::MessageBuilder& message) {
-  capnp::writeMessage(wire, message);
+  capnp::writeMessage(stream_into_wire, message);
   return {arrived.data(), wire.read(arrived.data(), SIZE_MAX) / sizeof(capnp::word)};
 }
 

@@ -3,11 +3,8 @@
 
 #include <expat.h>
 
-#include "call/call_start.h"
+#include "calls_in_memory.h"
 #include "compare.h"
-#include "core/settings.h"
-#include "core/test_drivers.h"
-#include "core/text_conversion.h"
 #include "xml/xml_documents.h"
 #include "zop/zop.h"
 
@@ -15,48 +12,7 @@ namespace {
 
 constexpr std::size_t kSize = 10'000'000;
 
-void require(bool condition) {
-  if (!condition) std::abort();
-}
-
-// Holds one message at a time.
-struct Wire {
-  void write(const u8* source, u32 length) { end = std::copy_n(source, length, end); }
-  u32 read(u8* target, u32 room) {
-    const auto length = static_cast<u32>(std::min<std::ptrdiff_t>(room, end - start));
-    std::memcpy(target, std::exchange(start, start + length), length);
-    if (start == end) start = end = bytes.data();
-    return length;
-  }
-
-  Bytes bytes = Bytes(2 * kSize);
-  u8 *start = bytes.data(), *end = start;
-} wire;
-
-struct Connection {
-  ZOP_HANDLE client, server;
-};
-
-Connection connect() {
-  zop_settings.initialized = true;
-  ox_cnvrscp_init();
-  zop_install_calls();
-  zop_install_xml();
-  const ZopDriver driver = {
-      .open = [](ZopCntl*, ZopOpenInfo*, ZopDriverBlock*, ZopOpenOptions*) { return 0; },
-      .accept = [](ZopDriverBlock*, void*, u32) { return 0; },
-      .write = [](ZopDriverBlock*, const u8* bytes, u32 length,
-                  u32) { return wire.write(bytes, length), 0; },
-      .read = [](ZopDriverBlock*, u8* buffer, u32 room,
-                 u32* received) { return *received = wire.read(buffer, room), 0; },
-      .flush_write = [](ZopDriverBlock*) { return 0; },
-      .flush_read = [](ZopDriverBlock*) { return 0; },
-      .info = [](ZopDriverBlock*, char*) {},
-      .buffer_size = 16000,
-  };
-  zopio_register_driver(kTypeGateway, driver);
-  return {open_test_connection(kTypeGateway), ox_zopaccept(kTypeGateway, nullptr, 0)};
-}
+using bench::Connection, bench::require;
 
 void call(Connection connection, const std::string& document) {
   const char* sent = document.data();
@@ -90,7 +46,8 @@ std::string orders(std::string_view each) {
 }  // namespace
 
 int main() {
-  const Connection connection = connect();
+  zop_install_xml();
+  const Connection connection = bench::connect(unicode_open_info());
   for (const auto& [what, each] :
        {std::pair{"XML, 10 MB of elements sent and received",
                   "<ORDER id=\"4711\"><ITEM>BOLT-M8X40</ITEM><QUANTITY>1200</QUANTITY></ORDER>\n"},

@@ -1,7 +1,6 @@
 #include "stand_in/gateway.h"
 
 #include <poll.h>
-#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -79,16 +78,8 @@ ByteView without_last(ByteView bytes, std::size_t count) {
 
 class Gateway::Server {
  public:
-  explicit Server(GatewayOptions options)
-      : options_(std::move(options)), listener_(listen_on_loopback(&options_.port)) {
-    thread_ = std::thread([this] { run(); });
-  }
-
-  ~Server() {
-    eventfd_write(stop_, 1);
-    thread_.join();
-    close(stop_);
-    close(listener_);
+  explicit Server(GatewayOptions options) : options_(std::move(options)) {
+    listener_.start([this] { run(); });
   }
 
   template <class Condition>
@@ -104,26 +95,20 @@ class Gateway::Server {
   void run() {
     std::vector<pollfd> watched;
     for (;;) {
-      watched = {{stop_, POLLIN, 0}, {listener_, POLLIN, 0}};
+      watched.clear();
       for (const Peer& peer : peers_) {
         const short events = peer.link.has_output() ? POLLIN | POLLOUT : POLLIN;
         watched.push_back({peer.link.socket(), events, 0});
       }
-      if (poll(watched.data(), watched.size(), -1) < 0) continue;
-      if (watched[0].revents != 0) return;
+      if (!listener_.await(watched)) return;
 
       const std::lock_guard lock(mutex_);
-      auto event = watched.begin() + 2;
+      auto event = watched.begin();
       for (Peer& peer : peers_) attend(peer, event++->revents);
       remove_closed();
-      if (watched[1].revents != 0) accept_peers();
+      for (const int socket : listener_.accept_callers()) peers_.emplace_back(socket);
       changed_.notify_all();
     }
-  }
-
-  void accept_peers() {
-    for (int socket; (socket = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC)) >= 0;)
-      peers_.emplace_back(socket);
   }
 
   void attend(Peer& peer, short events) {
@@ -497,9 +482,6 @@ class Gateway::Server {
   }
 
   GatewayOptions options_;
-  const int listener_;
-  const int stop_ = eventfd(0, EFD_CLOEXEC);
-  std::thread thread_;
 
   std::mutex mutex_;  // held while the loop changes what follows
   std::condition_variable changed_;
@@ -507,6 +489,8 @@ class Gateway::Server {
   std::deque<std::shared_ptr<Conversation>> callers_;  // whose server has yet to come
   int conversations_ = 0;
   int messages_ = 0;
+
+  Listener listener_{&options_.port};  // last, so that the loop ends before all else
 };
 
 Gateway::Gateway(GatewayOptions options) : server_(std::make_unique<Server>(std::move(options))) {}

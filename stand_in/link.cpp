@@ -2,6 +2,7 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -33,6 +34,34 @@ int listen_on_loopback(std::uint16_t* port) {
   }
   *port = ntohs(address.sin_port);
   return listener;
+}
+
+Listener::Listener(std::uint16_t* port)
+    : socket_(listen_on_loopback(port)), stop_(eventfd(0, EFD_CLOEXEC)) {}
+
+Listener::~Listener() {
+  eventfd_write(stop_, 1);
+  if (thread_.joinable()) thread_.join();
+  close(stop_);
+  close(socket_);
+}
+
+bool Listener::await(std::vector<pollfd>& sockets, int timeout_ms) {
+  const std::size_t given = sockets.size();
+  sockets.insert(sockets.end(), {{stop_, POLLIN, 0}, {socket_, POLLIN, 0}});
+  poll(sockets.data(), sockets.size(), timeout_ms);  // one that fails reports no event
+  const bool goes_on = sockets[given].revents == 0;
+  has_callers_ = sockets[given + 1].revents != 0;
+  sockets.resize(given);
+  return goes_on;
+}
+
+std::vector<int> Listener::accept_callers() const {
+  std::vector<int> callers;
+  for (int next; has_callers_ && (next = accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC)) >= 0;) {
+    callers.push_back(next);
+  }
+  return callers;
 }
 
 Link::Link(int socket) : socket_(socket) {

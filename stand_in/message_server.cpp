@@ -1,7 +1,6 @@
 #include "stand_in/message_server.h"
 
 #include <poll.h>
-#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -9,7 +8,6 @@
 #include <deque>
 #include <list>
 #include <mutex>
-#include <thread>
 
 #include "stand_in/link.h"
 
@@ -277,16 +275,8 @@ void carry_out(const Reaction& reaction, Link& link) {
 
 class MessageServer::Server {
  public:
-  explicit Server(MessageServerOptions options)
-      : options_(std::move(options)), listener_(listen_on_loopback(&options_.port)) {
-    thread_ = std::thread([this] { run(); });
-  }
-
-  ~Server() {
-    eventfd_write(stop_, 1);
-    thread_.join();
-    close(stop_);
-    close(listener_);
+  explicit Server(MessageServerOptions options) : options_(std::move(options)) {
+    listener_.start([this] { run(); });
   }
 
  private:
@@ -294,20 +284,19 @@ class MessageServer::Server {
 
   void run() {
     for (;;) {
-      std::vector<pollfd> watched = {{stop_, POLLIN, 0}, {listener_, POLLIN, 0}};
+      std::vector<pollfd> watched;
       int timeout = -1;
       for (const Client& client : clients_) {
         const short events = client.link.has_output() ? POLLIN | POLLOUT : POLLIN;
         watched.push_back({client.link.socket(), events, 0});
         if (!client.due.empty()) timeout = 2;
       }
-      if (poll(watched.data(), watched.size(), timeout) < 0) continue;
-      if (watched[0].revents != 0) return;
+      if (!listener_.await(watched, timeout)) return;
 
       const std::lock_guard lock(mutex_);
       for (Client& client : clients_) attend(client);
       clients_.remove_if([](const Client& client) { return client.link.closed(); });
-      for (int socket; (socket = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC)) >= 0;) {
+      for (const int socket : listener_.accept_callers()) {
         clients_.emplace_back(socket);
         ++connections_;
       }
@@ -330,9 +319,6 @@ class MessageServer::Server {
   }
 
   MessageServerOptions options_;
-  const int listener_;
-  const int stop_ = eventfd(0, EFD_CLOEXEC);
-  std::thread thread_;
 
   std::mutex mutex_;  // held while the loop changes what follows
   std::condition_variable changed_;
@@ -340,6 +326,8 @@ class MessageServer::Server {
   Steering steer_;
   int steps_ = 0;
   int connections_ = 0;
+
+  Listener listener_{&options_.port};  // last, so that the loop ends before all else
 };
 
 MessageServer::MessageServer(MessageServerOptions options)
