@@ -142,6 +142,16 @@ class LoadedLibrary : public testing::Test {
     return client != 0;
   }
 
+  static void use_table_object(void* library) {
+    using namespace zop_com;
+    void* made = nullptr;
+    ASSERT_EQ(IN_LIBRARY(ZopCreateItabObjU)(CLSID_CVEMzopITab, nullptr, 0, IID_IVEMzop, &made),
+              S_OK);
+    auto* const table = static_cast<IVEMzop*>(made);
+    EXPECT_EQ(table->Create(u"T", ZOPTYPE_INT, 1), S_OK);
+    table->Release();
+  }
+
   TestFolder folder;
 };
 
@@ -177,6 +187,7 @@ TEST_F(LoadedLibrary, CanBeUsedAndUnloadedWithoutGrowth) {
       ASSERT_TRUE(work(library, gateway->port()));
       for (const auto group : {u"PUBLIC", u"OLD"})
         ASSERT_TRUE(log_on(library, message_server.port(), group));
+      use_table_object(library);
       dlclose(library);
       ASSERT_EQ(dlopen(kLibrary.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
     }

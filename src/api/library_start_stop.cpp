@@ -33,6 +33,7 @@
 #include "gateway/registered_server_driver.h"
 #include "groups/load_balanced_open.h"
 #include "platform/notices.h"
+#include "platform/registry.h"
 #include "tables/platform_description.h"
 #include "tables/runtime_data_ids.h"
 #include "tables/runtime_error.h"
@@ -62,10 +63,6 @@ class [[nodiscard]] LibraryLockGuard {
   LibraryLockGuard(const LibraryLockGuard&) = delete;
   LibraryLockGuard& operator=(const LibraryLockGuard&) = delete;
 };
-
-// A thread is made known before it takes a lock. An unloading then either leaves everything in
-// place, or is over before this thread begins, and never waits for it.
-void announce_thread() { static_cast<void>(platform::watch_thread_end()); }
 
 void note_event(const VEM_UC* line) {
   if (zop_getenv(u"ZOP_TRACE_INIT") != nullptr) zop_error_file_printf(0, line);
@@ -155,6 +152,8 @@ bool initialize() {
 
 }  // namespace
 
+void announce_thread() { static_cast<void>(platform::watch_thread_end()); }
+
 void zop_attach_early() { ThrSetDllMode(); }
 
 i32 ZopProcessAttach(VEM_UC** argv) {
@@ -218,6 +217,7 @@ i32 ZopProcessDetach() {
   CsRFreeIdleWorkAreas();
   ox_RudiExit();
   zop_unload_fast_driver();
+  platform::free_registry();
   return 0;
 }
 

@@ -1,6 +1,7 @@
 #include "base/ini_files.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <memory>
 
@@ -12,8 +13,9 @@ namespace {
 
 using Text = std::u16string_view;
 
-std::u16string file_text(const VEM_UC* path) {
+std::u16string file_text(const VEM_UC* path, int* open_error) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(path, u"rb"), std::fclose);
+  *open_error = file ? 0 : errno;
   if (!file) return {};
   std::string bytes;
   char block[4096];
@@ -38,7 +40,7 @@ Text unquoted(Text text) {
 }  // namespace
 
 IniFile::IniFile(const VEM_UC* path) {
-  const std::u16string text = file_text(path);
+  const std::u16string text = file_text(path, &open_error_);
   Text rest = text;
   if (rest.starts_with(u'\uFEFF')) rest.remove_prefix(1);
   Text section;

@@ -21,6 +21,8 @@ class IniFile {
   // Reads all of it; a file that cannot be read has no entries. May throw std::bad_alloc.
   explicit IniFile(const VEM_UC* path);
 
+  int open_error() const { return open_error_; }  // an errno, or 0
+
   // Of the first such key. Good as long as this object.
   std::optional<std::u16string_view> value(const VEM_UC* section, const VEM_UC* key) const;
 
@@ -29,4 +31,5 @@ class IniFile {
     std::u16string section, key, value;
   };
   std::vector<Entry> entries_;
+  int open_error_ = 0;
 };

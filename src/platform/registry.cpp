@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <map>
+#include <memory>
+#include <utility>
 
 #include "platform/diagnostics.h"
 #include "platform/lock.h"
@@ -22,10 +24,11 @@ template <typename Content>
 using ByName = std::map<std::u16string, Content, IgnoreCase>;
 using Values = ByName<RegistryValue>;
 
-constinit Lock registry_lock = {};
-
 // Every key under its whole path, so that its subkeys follow it.
 using Keys = ByName<Values>;
+
+constinit Lock registry_lock = {};  // guards the next
+constinit Keys* all_keys = nullptr;
 
 Values& add_key(Keys* keys, std::u16string_view key) {
   for (std::size_t end = key.find(u'\\'); end != key.npos; end = key.find(u'\\', end + 1)) {
@@ -35,17 +38,17 @@ Values& add_key(Keys* keys, std::u16string_view key) {
 }
 
 Keys& keys() {
-  static auto* const keys = [] {
-    auto* const first = new Keys;
-    const auto add_text = [first](const VEM_UC* key, const VEM_UC* name, const std::string& text) {
+  if (all_keys == nullptr) {
+    auto first = std::make_unique<Keys>();
+    const auto add_text = [&](const VEM_UC* key, const VEM_UC* name, const std::string& text) {
       if (text.empty()) return;
-      add_key(first, key)[name] = registry_text(std::u16string(text.begin(), text.end()));
+      add_key(first.get(), key)[name] = registry_text(std::u16string(text.begin(), text.end()));
     };
     add_text(kProcessorKey, u"Identifier", processor_type());
     add_text(kSystemKey, u"CurrentBuildNumber", system_build());
-    return first;
-  }();
-  return *keys;
+    all_keys = first.release();
+  }
+  return *all_keys;
 }
 
 }  // namespace
@@ -100,6 +103,11 @@ bool set_registry_value(std::u16string_view key, std::u16string_view name, Regis
   if (found == keys().end()) return false;
   found->second.insert_or_assign(std::u16string(name), std::move(value));
   return true;
+}
+
+void free_registry() {
+  LockGuard guard(registry_lock);
+  delete std::exchange(all_keys, nullptr);
 }
 
 }  // namespace platform

@@ -45,4 +45,7 @@ std::optional<RegistryValue> registry_value(std::u16string_view key, std::u16str
 // false: there is no such key.
 bool set_registry_value(std::u16string_view key, std::u16string_view name, RegistryValue value);
 
+// For the unloading. The next use finds the registry as at the start.
+void free_registry();
+
 }  // namespace platform

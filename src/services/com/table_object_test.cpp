@@ -1,4 +1,7 @@
 // Tables and structures as objects, and their trace.
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <thread>
 
 #include "api/test_library.h"
@@ -425,9 +428,10 @@ TEST_F(ComObjectTest, ReportsLeaksWhenAskedTo) {
   EXPECT_TRUE(contains(trace_file(), " 1 CVEMzopITab instances currently active\n"));
 }
 
+constexpr TextView kTraceKey =
+    u"HKEY_LOCAL_MACHINE\\Software\\VEM\\MTS\\Options\\ZOP_TRACE_ADO_OPERATION";
+
 TEST_F(ComObjectTest, OpensTheOperationTraceOnlyForAWholeName) {
-  constexpr TextView kKey =
-      u"HKEY_LOCAL_MACHINE\\Software\\VEM\\MTS\\Options\\ZOP_TRACE_ADO_OPERATION";
   const auto path = folder.path / "operations";
   const struct {
     u32 type;
@@ -436,16 +440,37 @@ TEST_F(ComObjectTest, OpensTheOperationTraceOnlyForAWholeName) {
   } cases[] = {{platform::REG_SZ, 0, true},       {platform::REG_SZ, 1, false},
                {platform::REG_SZ, -2, false},     {platform::REG_MULTI_SZ, 0, false},
                {platform::REG_MULTI_SZ, 2, true}, {platform::REG_BINARY, 0, false}};
-  platform::create_registry_key(kKey);
+  platform::create_registry_key(kTraceKey);
   for (const auto& with : cases) {
     platform::RegistryValue value = platform::registry_text(text_from_system(path.string()));
     value.type = with.type;
     value.data.resize(value.data.size() + with.more_bytes);
-    platform::set_registry_value(kKey, u"", value);
+    platform::set_registry_value(kTraceKey, u"", value);
     new_table();
     zop_ado_trace_close();
     EXPECT_EQ(std::filesystem::remove(path), with.opens) << with.type << " " << with.more_bytes;
   }
+}
+
+// As in the child of a fork, the thread never comes back: its trace is a pipe without a reader.
+TEST_F(ComObjectTest, LetsTheProcessEndWhileAThreadMakesItsFirstObject) {
+  const auto path = folder.path / "operations";
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  platform::create_registry_key(kTraceKey);
+  platform::set_registry_value(kTraceKey, u"",
+                               platform::registry_text(text_from_system(path.string())));
+  const auto run = [] {
+    static constinit std::atomic<bool> started = false;
+    alarm(20);
+    std::thread([] {
+      started = true;
+      new_table();
+    }).detach();
+    while (!started) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    std::exit(0);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace table_object_test

@@ -4,6 +4,7 @@
 #include <new>
 #include <optional>
 
+#include "api/library_start_stop.h"
 #include "call/command_lines.h"
 #include "core/shown_texts.h"
 #include "platform/clocks.h"
@@ -118,6 +119,7 @@ class Start {
 i32 zop_gui_start_process(const VEM_UC* program, const VEM_UC* arguments,
                           const VEM_UC* /*system_id*/, i32 /*system_number*/, VEM_UC* message,
                           VEM_UC* connect_string, const VEM_UC* code_page) try {
+  announce_thread();
   message[0] = connect_string[0] = 0;
   std::u16string path(text_or_empty(program));
   bool is_newest = false;

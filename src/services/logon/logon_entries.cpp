@@ -1,5 +1,7 @@
 #include "services/logon/logon_entries.h"
 
+#include <cerrno>
+
 #include "api/message_servers.h"
 #include "base/ini_files.h"
 #include "platform/files.h"
@@ -12,6 +14,8 @@ constexpr VEM_UC kFileName[] = u"vemlogon.ini";
 constexpr std::size_t kPathUnits = 255;
 constexpr std::size_t kValueUnits = 127;
 
+bool lacks_descriptors(int error) { return error == EMFILE || error == ENFILE; }
+
 std::u16string path_of_file() {
   if (const VEM_UC* const named = environment_text(u"VEMLOGON_INI_FILE")) {
     return std::u16string(text_within(named, kPathUnits));
@@ -20,6 +24,8 @@ std::u16string path_of_file() {
     std::fclose(here);
     return kFileName;
   }
+  // Another file may give the same name to another system.
+  if (lacks_descriptors(errno)) return kFileName;
   LogonIniPath path;
   zop_logon_ini_path(kFileName, path);
   return path;
@@ -103,7 +109,12 @@ void take(const Item& item, ZopLogonEntry& entry) {
 i32 zop_logon_ini_to_options(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&message)[513]) try {
   set_text(message, u"");
   if (entry == nullptr) return 0;
-  const IniFile file(path_of_file().c_str());
+  const std::u16string path = path_of_file();
+  const IniFile file(path.c_str());
+  if (lacks_descriptors(file.open_error())) {
+    snprintfTruncU16(message, std::size(message), u"Open file '%s' failed", path.c_str());
+    return 0;
+  }
   const std::vector<std::u16string> names = names_in(file);
   const auto found = std::ranges::find(names, name);
   if (found == names.end()) {

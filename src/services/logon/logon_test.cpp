@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include "api/test_opens.h"
 #include "call/logon_ticket_check.h"
@@ -230,6 +231,21 @@ TEST_F(LogonEntries, BecomeOptions) {
                                      std::u16string(), std::u16string(256, u'x')}) {
     EXPECT_EQ(read(name.c_str()), "Entry '" + narrow(name) + "' not found in vemlogon.ini");
   }
+}
+
+TEST_F(LogonEntries, AreNotCalledMissingForWantOfDescriptors) {
+  ASSERT_EQ(read(u"Server"), "client=100 type=3 ashost=app sysnr=07 ");
+  platform::set_environment("VEMLOGON_INI_FILE", nullptr);
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none = {0, limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  ZopLogonEntry entry;
+  VEM_UC message[513];
+  const i32 found = zop_logon_ini_to_options(u"Server", &entry, message);
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_EQ(found, 0);
+  EXPECT_EQ(shown(message), "Open file 'vemlogon.ini' failed");  // and none further away is tried
 }
 
 TEST_F(LogonEntries, LeadAnOpenToItsPartner) {
