@@ -347,4 +347,28 @@ TEST(Fork, OfOneThreadLetsBothSidesGoOn) {
   EXPECT_EQ(status, 0);
 }
 
+// As a child does whose next program cannot be started. The sanitizers work at an exit themselves.
+#if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__)
+TEST(Fork, AmongThreadsLetsTheChildExit) {
+  std::latch working(1);
+  const std::jthread mostly_under_a_lock([&](const std::stop_token& token) {
+    const ThrId id = ThrGetCurrentId();
+    working.count_down();
+    while (!token.stop_requested()) ThrGetOsId(id);
+  });
+  working.wait();
+  std::fflush(nullptr);
+  for (int round = 0; round < 30; ++round) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(20);
+      std::exit(0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0) << round;
+  }
+}
+#endif
+
 }  // namespace process_life_test

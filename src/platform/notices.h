@@ -19,6 +19,7 @@ struct LibraryNotices {
   // before the notice returns. Only then may it free what watched threads share. The calling
   // thread has had its thread_end. A thread that asks to be watched waits meanwhile with whatever
   // it holds, so the notice must not wait for a lock under which that can happen (the trace's).
+  // Neither notice comes in the child of a fork that was made after other threads were watched.
   void (*unload)(bool alone);
 };
 extern const LibraryNotices library_notices;

@@ -16,6 +16,8 @@ namespace {
 
 constinit std::atomic<bool> staying = false;  // the library cannot be unloaded any more
 constinit std::atomic<bool> unloading = false;
+// In the child of a fork: threads that have not come along may hold locks for ever.
+constinit bool has_lost_threads = false;
 
 // The library's one key of the system. It exists only once the library stays, so no unloading
 // leaves it behind. (The destructor of a thread_local object would do without a key, but the C
@@ -47,21 +49,28 @@ void load_unwinder() {
   backtrace(&frame, 1);
 }
 
+void notice_fork() {
+  has_lost_threads = staying;
+  library_notices.forked();
+}
+
 __attribute__((constructor)) void notice_load() {
   load_unwinder();
-  pthread_atfork(nullptr, nullptr, library_notices.forked);  // unloading takes it back
+  pthread_atfork(nullptr, nullptr, notice_fork);  // unloading takes it back
   library_notices.load();
 }
 
-__attribute__((destructor)) void notice_unload() {
+void send_unload_notices() {
   // Not under key_lock: these take locks under which another thread may ask to be watched.
   library_notices.before_unload();
   library_notices.thread_end();
-  {
-    const LockGuard guard(key_lock);
-    unloading = true;
-    library_notices.unload(!staying && is_main_thread());
-  }
+  const LockGuard guard(key_lock);
+  unloading = true;
+  library_notices.unload(!staying && is_main_thread());
+}
+
+__attribute__((destructor)) void notice_unload() {
+  if (!has_lost_threads) send_unload_notices();
   // The C library calls exit(0) in the last thread.
   if (failed) end_process("its last thread has ended with an error");
 }
