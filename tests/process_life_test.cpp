@@ -16,6 +16,7 @@
 #include "platform/platform.h"
 #include "platform/test_folder.h"
 #include "stand_in/gateway.h"
+#include "stand_in/kerberos_realm.h"
 #include "stand_in/message_server.h"
 #include "tables/runtime_error.h"
 #include "text/utf8.h"
@@ -234,6 +235,37 @@ TEST_F(LoadedLibrary, LetsTheProcessEndWhileThreadsCallAndBeginToCall) {
     std::exit(0);
   };
   for (int round = 0; round < 12; ++round) EXPECT_EXIT(run(round), ExitedWithCode(0), "") << round;
+}
+
+// Kerberos takes its locks down when the process ends, and aborts at their next use.
+TEST_F(LoadedLibrary, LetsTheProcessEndWhileThreadsUseKerberos) {
+  const stand_in::KerberosRealm realm;
+  const auto run = [] {
+    alarm(60);
+    void* const library = load();
+    static std::latch working(3);
+    const auto convert = [to_key = IN_LIBRARY(ZopQapNameToAclKeyU)] {
+      u8 key[100];
+      u32 length;
+      return to_key(u"libgssapi_krb5.so.2", u"p:alice", key, sizeof key, &length, nullptr);
+    };
+    IN_LIBRARY(ZopInitU)();
+    for (int thread = 0; thread < 3; ++thread) {
+      std::thread([=] {
+        if (convert() != ZOP_OK) _exit(3);
+        for (working.count_down();;) convert();
+      }).detach();
+    }
+    working.wait();
+    // The streams are flushed last, when all libraries have ended: this one takes its time.
+    const auto linger = [](void*, const char*, std::size_t size) -> ssize_t {
+      usleep(50'000);
+      return static_cast<ssize_t>(size);
+    };
+    std::fputc('x', fopencookie(nullptr, "w", {.write = linger}));
+    std::exit(0);
+  };
+  EXPECT_EXIT(run(), ExitedWithCode(0), "");
 }
 
 // ---- The end of main -------------------------------------------------------------------------

@@ -262,7 +262,16 @@ struct DeveloperTrace {
     }
   }
 };
-struct TracedProtectedCalls : DeveloperTrace, ProtectedCalls {};
+struct TracedProtectedCalls : DeveloperTrace, ProtectedCalls {
+  std::string traces() const {
+    std::fflush(nullptr);
+    std::string text;
+    for (const auto& file : std::filesystem::directory_iterator(folder.path)) {
+      text += contents_of(file);
+    }
+    return text;
+  }
+};
 
 TEST_F(TracedProtectedCalls, ShowNoneOfTheirData) {
   ZopInstallTransactionControlU([](const VEM_UC*) { return 0; }, [](const VEM_UC*) {},
@@ -281,14 +290,45 @@ TEST_F(TracedProtectedCalls, ShowNoneOfTheirData) {
       ZopCloseU(connection);
     }
   }
-  std::fflush(nullptr);
-  std::string traces;
-  for (const auto& file : std::filesystem::directory_iterator(folder.path)) {
-    traces += contents_of(file);
+  EXPECT_NE(traces().find("FR_DATA_MIC"), std::string::npos);
+  EXPECT_NE(traces().find("Z_ECHO"), std::string::npos);
+  EXPECT_FALSE(shows_secret(traces()));
+}
+
+TEST_F(TracedProtectedCalls, ShowNoneOfTheirDocuments) {
+  const ZOP_ONCALL echo_document = [](ZOP_HANDLE connection) {
+    char* text = nullptr;
+    ZOP_PARAMETER value[] = {{u"r", 1, ZOPTYPE_XMLDATA, 0, &text}, ZOP_PARAM_END};
+    ZOP_RC rc = ZopGetDataU(connection, value, nullptr);
+    if (rc == ZOP_OK) rc = ZopSendDataU(connection, value, nullptr);
+    ZopFreeStringU(text);
+    return rc;
+  };
+  ZopInstallFunctionU(u"Z_XML", echo_document, nullptr);
+  const auto send = [](ZOP_HANDLE connection, std::string document) {
+    char *sent = document.data(), *received = nullptr;
+    const auto length = static_cast<uint32_t>(document.size());
+    ZOP_PARAMETER out[] = {{u"r", 1, ZOPTYPE_XMLDATA, length, &sent}, ZOP_PARAM_END};
+    ZOP_PARAMETER in[] = {{u"r", 1, ZOPTYPE_XMLDATA, 0, &received}, ZOP_PARAM_END};
+    const ZOP_RC rc = ZopCallReceiveU(connection, u"Z_XML", out, in, nullptr, nullptr);
+    ZopFreeStringU(received);
+    return rc;
+  };
+  register_server();
+  for (const Partner partner : {Partner::kRegistered, Partner::kStarted}) {
+    const ZOP_HANDLE connection = open("TRACE=1", partner);
+    EXPECT_EQ(send(connection, "<r><zzzz>zzzzzzzz</zzzz></r>"), ZOP_OK) << last_error().message;
+    ZopCloseU(connection);
   }
-  EXPECT_NE(traces.find("FR_DATA_MIC"), traces.npos);
-  EXPECT_NE(traces.find("Z_ECHO"), traces.npos);
-  EXPECT_FALSE(shows_secret(traces));
+  EXPECT_NE(send(open("TRACE=1"), "<r>zzzzzzzz</zzzz>"), ZOP_OK);
+  site.last_server().await_end();
+  EXPECT_NE(traces().find("XML WRITE"), std::string::npos);
+  EXPECT_FALSE(shows_secret(traces()));
+
+  Site clear;
+  EXPECT_EQ(send(clear.connect(Partner::kRegistered, "TRACE=1 QAP_MODE=0"), "<r>zzzzzzzz</r>"),
+            ZOP_OK);
+  EXPECT_NE(traces().find("XZOP> | 00000 | <r>zzzzzzzz</r>"), std::string::npos);
 }
 
 // Each attack strikes one block in the middle of a long table, on its way there or back.
@@ -397,6 +437,29 @@ TEST_F(ProtectedCalls, NoCallGetsTheReplyToAnother) {
   EXPECT_EQ(thefts, 0);
   while (thefts < 2) stolen[thefts++].set_value(Bytes(24));
   EXPECT_NE(second.get().rc, ZOP_OK);
+}
+
+// The name that a first frame asks for reaches the library before anything is proved.
+TEST_F(ProtectedCalls, NoKeyInAFirstFrameEndsTheServersProcess) {
+  const std::string mechanism = "\0\x0B\x06\x09\x2A\x86\x48\x86\xF7\x12\x01\x02\x02\0\0\0"s;
+  const Bytes head(mechanism.begin(), mechanism.end());
+  for (const bool as_composite : {false, true}) {
+    int changed = 0;
+    site.gateway().misbehave({.intercept = [&](Bytes block, bool) {
+      const auto found = std::ranges::search(block, head);
+      if (type_of(block) != kInit || found.empty()) return Blocks{block};
+      ++changed;
+      if (as_composite) {
+        *(found.begin() - 1) = 2;
+      } else {
+        --*found.end();  // the name's length, so a byte is left over
+      }
+      return Blocks{block};
+    }});
+    EXPECT_EQ(add(open(), 1, 2), (Sum{ZOP_OK, 3}));
+    site.gateway().misbehave({});
+    EXPECT_EQ(changed, 1);
+  }
 }
 
 // A gateway that only says it has dropped the reply could answer the next call with it.

@@ -311,6 +311,32 @@ TEST_F(RemoteCrowd, AThousandClientsShareAGateway) {
   EXPECT_EQ(cpic::conversations_in_use(), 0);
 }
 
+// Each in a new thread, which has no converters yet.
+TEST_F(RemoteFaults, AnOpenThatWasShortOfMemoryFailsOrWorks) {
+  Site site;
+  const std::u16string text =
+      wide("TYPE=E TPHOST=localhost TPNAME=orders GWHOST=127.0.0.1 GWSERV=" + site.port);
+  bool was_short = true;
+  for (u64 n = 1; was_short && !HasFailure(); ++n) {
+    std::jthread([&] {
+      ZOP_HANDLE connection;
+      {
+        ZOP_ERROR_INFO_EX error;
+        const FailingAllocation failure(n);
+        connection = ZopOpenExU(text.c_str(), &error);
+        was_short = failure.happened();
+      }
+      EXPECT_TRUE(was_short || connection != 0);
+      if (connection == 0) return;
+      EXPECT_EQ(
+          ZopCallReceiveTimedU(connection, u"Z_ADD", nullptr, nullptr, nullptr, nullptr, 20000),
+          ZOP_OK)
+          << "allocation " << n;
+      ZopCloseU(connection);
+    });
+  }
+}
+
 TEST_F(RemoteFaults, EightThreadsHaveConnectionsOfTheirOwn) {
   expect_no_loss([] {
     Site site;

@@ -1,9 +1,11 @@
 #include "security/gss_library.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <new>
 
 #include "base/shared_libraries.h"
+#include "platform/clocks.h"
 #include "security/fixed_texts.h"
 #include "security/gss_adapters.h"
 #include "security/security_errors.h"
@@ -180,6 +182,23 @@ i32 load(const char* name, bool strict, QapAdapter* adapter) {
   QAP_TRACE(3, "  <<- %s()==VEM_O_K\n", kLoader);
   return QAP_OK;
 }
+
+// Waits for a thread that is inside, but not long: it may be waiting for a silent key server, or be
+// lost in a fork.
+void shut_other_threads_out() {
+  constexpr int kLongestWaitMs = 2000;
+  bool has_lock = false;
+  for (int waited_ms = 0; waited_ms < kLongestWaitMs; ++waited_ms) {
+    has_lock = platform::lock_try_enter(&qap_lock);
+    if (has_lock) break;
+    platform::sleep_ms(1);
+  }
+  qap_ending_thread = platform::thread_mark();
+  if (has_lock) platform::lock_leave(&qap_lock);
+}
+
+// So early, that the exit handlers of whatever is made later still have all their threads.
+__attribute__((constructor)) void await_end_of_process() { std::atexit(shut_other_threads_out); }
 
 }  // namespace
 

@@ -64,6 +64,22 @@ i32 store_key(std::span<const u8> exported_name, QapNameRec* record) {
   return QAP_OK;
 }
 
+// An exported name (RFC 2743, 3.2) is 04 01, the mechanism behind a length of two bytes, and the
+// name behind one of four. Kerberos aborts the process over bytes behind that. It also takes 04 02,
+// with attributes to be parsed, which no key has. Other forms are for their library to judge.
+bool has_more_than_a_name(std::span<const u8> exported) {
+  if (exported.size() < 2 || exported[0] != 4) return false;
+  if (exported[1] != 1) return exported[1] == 2;
+  u64 end = 2;
+  for (const u64 length_bytes : {2, 4}) {
+    if (end + length_bytes > exported.size()) return false;
+    u64 length = 0;
+    for (const u8 byte : exported.subspan(end, length_bytes)) length = length << 8 | byte;
+    end += length_bytes + length;
+  }
+  return end < exported.size();
+}
+
 GssStatus canonicalize(GssName* name) {
   GssName canonical;
   const GssStatus status =
@@ -92,7 +108,8 @@ i32 QapPImportPrName(QAP_HDL* session, const char* caller, const char* text, u32
 i32 QapPAclKeyToRec(std::span<const u8> key, QapNameRec* record) {
   if (key.size() < kQapNamePrefix) return QAPERR_INVALID_NAME;
   if ((key[0] << 8 | key[1]) != static_cast<u16>(qap.adapter->info.id)) return QAPERR_UNKNOWN_MECH;
-  return store_key(key.subspan(kQapNamePrefix), record);
+  const auto exported = key.subspan(kQapNamePrefix);
+  return has_more_than_a_name(exported) ? QAPERR_INVALID_NAME : store_key(exported, record);
 }
 
 i32 QapPSetName(u32 type, const void* bytes, std::size_t length, QapNameRec* record) {

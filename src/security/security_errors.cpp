@@ -99,7 +99,8 @@ void display_status(const QapAdapter& adapter, gss_status_type_t kind, OM_uint32
   char* const text = major ? record->major_text : record->minor_text;
   OM_uint32 place_in_series = 0;
   gss_buffer_desc words = {};
-  if (!adapter.gss.display_status(status, kind, adapter.mechanism, &place_in_series, &words)
+  if (!gss(adapter)
+           .display_status(status, kind, adapter.mechanism, &place_in_series, &words)
            .complete()) {
     QAP_TRACE(1, "%s%s: gss_display_status(%s,%s_stat=0x%08lx) failed%s\n", kErrorPrefix,
               "QapPErrFunc", adapter.short_name, which, status, major ? "!" : "");
@@ -114,7 +115,7 @@ void display_status(const QapAdapter& adapter, gss_status_type_t kind, OM_uint32
                   static_cast<const char*>(words.value));
   }
   if (words.value == nullptr) return;
-  if (const GssStatus released = adapter.gss.release_buffer(&words); !released.complete()) {
+  if (const GssStatus released = gss(adapter).release_buffer(&words); !released.complete()) {
     // Without the adapter: asking for the words of this failure would bring another buffer.
     QapPErrFunc(nullptr, nullptr, QAPERR_PLAUSI, "QapPErrFunc", "gss_release_buffer", released,
                 "Cleanup: trying to release buffer failed", {}, kTraceModule, __LINE__,

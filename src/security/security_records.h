@@ -3,6 +3,7 @@
 // describes the loaded GSS-API library, and the state of the process. Texts are 8-bit here.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <span>
 
@@ -276,8 +277,17 @@ extern QapProcess qap;
 // Guards all of the layer: the state above, every session, and the calls of the GSS-API library.
 extern platform::Lock qap_lock;
 
+// The mark of the thread that is ending the process. The library is about to take itself down, and
+// may abort when it is called then, so from now on it has no functions for the other threads.
+inline constinit std::atomic<void*> qap_ending_thread = nullptr;
+
+inline const GssFunctions& gss(const QapAdapter& adapter) {
+  static constexpr GssFunctions kNone;
+  const void* const ending = qap_ending_thread.load(std::memory_order_relaxed);
+  return ending == nullptr || ending == platform::thread_mark() ? adapter.gss : kNone;
+}
 // While an adapter is loaded.
-inline const GssFunctions& gss() { return qap.adapter->gss; }
+inline const GssFunctions& gss() { return gss(*qap.adapter); }
 
 inline bool is_session(const QAP_HDL* session) {
   return session != nullptr && session->magic == kQapSessionMagic;
