@@ -59,8 +59,6 @@ add_dependencies(services_tests stand_in_front_end)
 foreach(name test_mechanism test_mechanism_v1 test_mechanism_adapter)
   add_library(${name} MODULE stand_in/test_mechanism.cpp)
   target_include_directories(${name} PRIVATE . src)
-  # As in a C library, its pointer types are not exactly its caller's.
-  target_compile_options(${name} PRIVATE $<$<CXX_COMPILER_ID:Clang>:-fno-sanitize=function>)
   add_dependencies(stand_ins ${name})
 endforeach()
 target_compile_definitions(test_mechanism_v1 PRIVATE AS_VERSION_1)

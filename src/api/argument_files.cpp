@@ -6,10 +6,10 @@
 #include <new>
 #include <span>
 
-#include "core/text_fields.h"
 #include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "text/utf8_streams.h"
 #include "zop/open_options.h"
 

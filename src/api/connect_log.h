@@ -3,7 +3,7 @@
 // is only known afterwards, so the text waits in a stream file.
 #pragma once
 
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 #include "zop/stream_files.h"
 
 // The text and then the suffix, which may be null. Nothing without a text or a log. 0, or 1 when a

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/shared_value.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 // Writes a report into the error file, tells the program, breaks off all connections so that their
 // partners see them end, and aborts the process. A parameter that is null or empty is not set.

@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 // For a server: the route, and then the command from the last host of its first word on.
 std::u16string zop_command_behind_route(TextView command, TextView route);

@@ -3,7 +3,7 @@
 // the partner may ask for later. Both operations do nothing for a thread without a block.
 #pragma once
 
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 void zop_set_gui_route(TextView route);
 

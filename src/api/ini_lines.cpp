@@ -2,8 +2,8 @@
 
 #include <cerrno>
 
-#include "core/text_fields.h"
 #include "text/c_runtime_text16.h"
+#include "text/record_texts.h"
 #include "text/utf8_streams.h"
 
 namespace {

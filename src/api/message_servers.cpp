@@ -1,10 +1,10 @@
 #include "api/message_servers.h"
 
 #include "api/failure_message.h"
-#include "core/text_fields.h"
 #include "platform/files.h"
 #include "text/character_classes.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "api/ini_lines.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 // The name may stand in double quotes, and behind a route or a route's name: "/H/router/SYS",
 // "/name/SYS". It is left bare, and the host gets the route in front.

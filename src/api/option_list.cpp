@@ -2,8 +2,8 @@
 
 #include <span>
 
-#include "core/text_fields.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "text/text_case.h"
 
 namespace {

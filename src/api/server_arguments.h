@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "core/open_records.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 using Arguments = std::span<const VEM_UC* const>;
 Arguments arguments_of(const VEM_UC* const* argv);  // up to its null; the vector may be missing

@@ -8,7 +8,7 @@
 #include <cstring>
 
 #include "core/playback_driver.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 #include "zop/tables.h"
 #include "zop/transactions.h"
 

@@ -2,10 +2,10 @@
 
 #include <cerrno>
 
-#include "core/text_fields.h"
 #include "platform/errors.h"
 #include "platform/process.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 
 namespace {

@@ -3,7 +3,7 @@
 // error is the thread's last exception.
 #pragma once
 
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 #include "zop/errors.h"
 
 // Sets the parts of the record that the last exception has. 0, or 1 when it has none.

@@ -6,7 +6,7 @@
 #include <array>
 #include <span>
 
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 #include "zop/types.h"
 
 using TicketFields = std::array<TextView, 8>;

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/container_writer.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 inline u32 units_in(TextView text) { return static_cast<u32>(text.size()); }
 inline u32 bytes_in(TextView text) { return units_in(text) * u32{sizeof(VEM_UC)}; }

@@ -10,8 +10,8 @@
 
 #include "call/structure_types.h"
 #include "core/error_file.h"
-#include "core/text_fields.h"
 #include "tables/name_dictionary.h"
+#include "text/record_texts.h"
 
 // The block of a descriptor: the record itself, the components of both layouts, the plans of both,
 // and the names with a terminator.

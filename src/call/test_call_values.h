@@ -9,7 +9,7 @@
 
 #include "call/receive_descriptor.h"
 #include "call/structure_types.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 #include "zop/zop.h"
 
 inline ZOP_TYPEHANDLE install_structure(std::span<const ZOP_TYPE_ELEMENT> fields) {

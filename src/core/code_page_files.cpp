@@ -8,12 +8,12 @@
 
 #include "codepages/code_page_filter.h"
 #include "core/environment_cache.h"
-#include "core/text_fields.h"
 #include "core/trace_files.h"
 #include "platform/lock.h"
 #include "tables/raise.h"
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "trace/trace.h"
 
 namespace {

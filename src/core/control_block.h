@@ -12,7 +12,7 @@
 #include "core/result_codes.h"
 #include "core/secret_filter.h"
 #include "core/shared_value.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 #include "zop/callbacks.h"
 
 // Also the number of its driver.

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstdarg>
 
-#include "core/text_fields.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 
 template <int N>
 class CutText {

@@ -1,9 +1,9 @@
 #include "core/environment_cache.h"
 
-#include "core/text_fields.h"
 #include "platform/lock.h"
 #include "platform/process.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 #include "text/utf8_strings_and_fields.h"
 #include "text/utf8_units.h"

@@ -7,8 +7,8 @@
 #include "core/connection_options.h"
 #include "core/settings.h"
 #include "core/text_conversion.h"
-#include "core/text_fields.h"
 #include "tables/raise.h"
+#include "text/record_texts.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include "base/release.h"
 #include "base/threads.h"
 #include "core/environment_cache.h"
-#include "core/text_fields.h"
 #include "platform/clocks.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 
 namespace log_files {

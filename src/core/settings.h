@@ -4,7 +4,7 @@
 #pragma once
 
 #include "core/shared_value.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 struct ZopSettings {
   SharedValue<bool> initialized;  // until then the interface answers ZOP_NOT_INITIALIZED

@@ -2,9 +2,9 @@
 
 #include <new>
 
-#include "core/text_fields.h"
 #include "network/address_texts.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "zop/structures.h"
 
 namespace {

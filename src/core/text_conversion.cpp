@@ -10,10 +10,10 @@
 #include "codepages/converter_activation.h"
 #include "codepages/converter_cache.h"
 #include "codepages/converter_errors.h"
-#include "core/text_fields.h"
 #include "core/thread_block.h"
 #include "tables/raise.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "trace/trace.h"
 
 // What a converter has been set up for.

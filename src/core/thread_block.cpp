@@ -8,10 +8,10 @@
 
 #include "core/connection_lifecycle.h"
 #include "core/cut_text.h"
-#include "core/text_fields.h"
 #include "core/trace_files.h"
 #include "platform/lock.h"
 #include "tables/raise.h"
+#include "text/record_texts.h"
 
 namespace {
 

@@ -8,11 +8,11 @@
 #include "core/environment_cache.h"
 #include "core/log_files.h"
 #include "core/shown_texts.h"
-#include "core/text_fields.h"
 #include "platform/clocks.h"
 #include "platform/lock.h"
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 
 namespace {
 

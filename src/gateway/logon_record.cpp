@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/gateway_texts.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/text_fields.h"
 #include "gateway/conversation_settings.h"
 #include "gateway/cpic_trace.h"
 #include "gateway/network_text_fields.h"
 #include "gateway/opening_steps.h"
+#include "text/record_texts.h"
 
 using namespace cpic;
 namespace ext = appc::extension;

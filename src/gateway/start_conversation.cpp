@@ -3,12 +3,12 @@
 #include <cstring>
 #include <string_view>
 
-#include "core/text_fields.h"
 #include "gateway/cpic_settings.h"
 #include "gateway/cpic_trace.h"
 #include "gateway/opening_steps.h"
 #include "network/network_calls.h"
 #include "platform/clocks.h"
+#include "text/record_texts.h"
 
 using namespace cpic;
 using std::u16string_view;

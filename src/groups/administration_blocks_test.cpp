@@ -3,10 +3,10 @@
 
 #include <cstring>
 
-#include "core/text_fields.h"
 #include "groups/administration_executor.h"
 #include "groups/named_value_store.h"
 #include "text/ascii_and_ebcdic.h"
+#include "text/record_texts.h"
 #include "trace/trace_test_fixture.h"
 
 namespace administration_blocks_test {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/text_fields.h"
 #include "groups/message_errors.h"
 #include "groups/message_header.h"
 #include "groups/message_names.h"
@@ -13,6 +12,7 @@
 #include "network/message_packets.h"
 #include "network/network_calls.h"
 #include "text/fields.h"
+#include "text/record_texts.h"
 
 using namespace message_server;
 

@@ -1,13 +1,13 @@
 #include "groups/group_layer.h"
 
 #include "core/shown_texts.h"
-#include "core/text_fields.h"
 #include "groups/attachment.h"
 #include "groups/message_errors.h"
 #include "network/address_texts.h"
 #include "network/network_calls.h"
 #include "platform/lasting.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "trace/error_record.h"
 
 using namespace logon_groups;

@@ -2,7 +2,6 @@
 
 #include <span>
 
-#include "core/text_fields.h"
 #include "groups/administration_executor.h"
 #include "groups/logon_operations.h"
 #include "groups/secure_names.h"
@@ -10,6 +9,7 @@
 #include "network/address_texts.h"
 #include "platform/lasting.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 
 using namespace logon_groups;
 using named_value::kNameUnits, named_value::LgClassValue;

@@ -1,11 +1,11 @@
 #include "groups/group_table.h"
 
 #include "core/shown_texts.h"
-#include "core/text_fields.h"
 #include "groups/group_layer.h"
 #include "network/network_calls.h"
 #include "platform/lasting.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 
 using namespace logon_groups;
 

@@ -3,7 +3,6 @@
 #include <span>
 
 #include "core/environment_cache.h"
-#include "core/text_fields.h"
 #include "groups/client_operations.h"
 #include "groups/group_lists.h"
 #include "groups/group_table.h"
@@ -11,6 +10,7 @@
 #include "groups/server_choice.h"
 #include "text/fields.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 
 namespace {
 

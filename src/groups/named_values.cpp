@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "core/text_fields.h"
 #include "network/network_records.h"
 #include "text/ascii_and_ebcdic.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 
 using namespace named_value;
 

@@ -1,12 +1,12 @@
 #include "groups/secure_names.h"
 
 #include "core/shown_texts.h"
-#include "core/text_fields.h"
 #include "groups/client_operations.h"
 #include "groups/group_lists.h"
 #include "groups/group_table.h"
 #include "network/network_calls.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 
 using namespace logon_groups;
 

@@ -2,7 +2,6 @@
 
 #include <ctime>
 
-#include "core/text_fields.h"
 #include "groups/group_lists.h"
 #include "groups/group_table.h"
 #include "groups/logon_operations.h"
@@ -14,6 +13,7 @@
 #include "platform/randomness.h"
 #include "text/ascii_and_ebcdic.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 
 using namespace logon_groups;
 

@@ -5,7 +5,6 @@
 
 #include <gmock/gmock.h>
 #include "core/environment_cache.h"
-#include "core/text_fields.h"
 #include "groups/administration_executor.h"
 #include "groups/attachment.h"
 #include "groups/group_lists.h"
@@ -17,6 +16,7 @@
 #include "platform/services.h"
 #include "stand_in/message_server.h"
 #include "text/formatter_library.h"
+#include "text/record_texts.h"
 #include "trace/error_record.h"
 #include "trace/trace_test_fixture.h"
 

@@ -11,7 +11,7 @@
 #include "services/remote_objects/object_references.h"
 #include "services/remote_objects/remote_instances.h"
 #include "services/remote_objects/served_methods.h"
-#include "services/statistics_records.h"
+#include "services/statistics/statistics_records.h"
 #include "zop/logon.h"
 
 namespace {

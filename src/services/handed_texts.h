@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 // Into a place of so many units, at least one: cut to fit and terminated. What lies behind the
 // terminator is not touched.

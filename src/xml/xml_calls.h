@@ -4,7 +4,7 @@
 #pragma once
 
 #include "core/result_codes.h"
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 #include "zop/client.h"
 
 struct XmlParameter {

@@ -1,7 +1,7 @@
 #include "xml/xml_names.h"
 
-#include "core/text_fields.h"
 #include "text/character_classes.h"
+#include "text/record_texts.h"
 
 namespace {
 

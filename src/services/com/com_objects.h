@@ -10,7 +10,7 @@
 #include <span>
 #include <string>
 
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 #include "zop/com.h"
 
 namespace zop_com {

@@ -11,8 +11,8 @@
 #include <span>
 #include <string>
 
-#include "core/text_fields.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "zop/front_end.h"
 
 constexpr u32 kPipedAnswerBytes = 272;

@@ -4,7 +4,7 @@
 
 #include <source_location>
 
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 // RemObjCallbacks::error, trace and set_trace.
 void remObjDrvError(const VEM_UC* key, const VEM_UC* source, i32 line, const VEM_UC* format, ...);

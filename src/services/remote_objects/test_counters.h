@@ -10,7 +10,7 @@
 #include <string>
 #include <utility>
 
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 #include "zop/zop.h"
 
 namespace counters {

@@ -1,4 +1,4 @@
-#include "services/statistics_records.h"
+#include "services/statistics/statistics_records.h"
 
 #include <cstring>
 
@@ -6,7 +6,7 @@
 #include "core/call_statistics.h"
 #include "core/trace_files.h"
 #include "platform/process.h"
-#include "services/statistics_library.h"
+#include "services/statistics/statistics_library.h"
 #include "text/utf8_strings_and_fields.h"
 #include "zop/services.h"
 

@@ -1,4 +1,4 @@
-#include "services/statistics_library.h"
+#include "services/statistics/statistics_library.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,4 +1,4 @@
-#include "core/text_fields.h"
+#include "text/record_texts.h"
 
 u32 store_text(VEM_UC* field, std::size_t n, TextView text, VEM_UC fill) {
   const std::size_t length = std::min(text.size(), n);

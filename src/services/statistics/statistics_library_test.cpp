@@ -1,4 +1,4 @@
-#include "services/statistics_library.h"
+#include "services/statistics/statistics_library.h"
 
 #include <cstring>
 #include <future>
@@ -7,7 +7,7 @@
 #include "api/test_serving.h"
 #include "core/trace_files.h"
 #include "platform/services.h"
-#include "services/statistics_records.h"
+#include "services/statistics/statistics_records.h"
 
 namespace statistics_library_test {
 

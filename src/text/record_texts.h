@@ -1,4 +1,4 @@
-// text_fields.h
+// record_texts.h
 // The protocol's records keep their texts in arrays of fixed size. These few operations are the way
 // in and out: they take the size from the array, so nothing is ever written or read beyond it.
 #pragma once
