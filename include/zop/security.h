@@ -30,7 +30,9 @@ extern "C" {
  * data, 3 encrypts it. Without them data is encrypted, though a server follows a client that only
  * signs. With -Q 1 anybody on the way can call in a client's name, whatever that client asks for.
  * QAP_MYNAME= and -S choose among the own credentials; a server needs -S if its process is a client
- * too. A process loads one library, the first that works.
+ * too. A process loads one library, the first that works. A program that has loaded Kerberos before
+ * this library must end its threads' protected calls before main returns. Names are ASCII: any
+ * other character in a given name counts as '#'.
  *
  * A server takes every client that can prove its name: what it may do is for the program to decide.
  * No trace shows the values of a protected connection. */

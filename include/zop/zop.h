@@ -35,13 +35,14 @@
  * Such a call does not return, in whichever thread. The library writes a report into the file
  * dev_zop.trc in $ZOP_TRACE_DIR or the working directory, calls the program's error hook
  * (settings.h), breaks off all connections, names the error on standard error and ends the process
- * by abort().
+ * by abort(). The process also ends if the library finds no memory or descriptor at its first use.
  *
  * The environment. Most variables are read when the library is loaded, so before main begins.
  *
  * The end of the program. Threads may go on calling while main returns and the process ends. A
  * program that has loaded the library with dlopen may unload it when no thread is inside; once
  * other threads than the main one have used it, it may stay in memory until the process ends.
+ * Close all connections first: an unloading does not.
  *
  * Fork. When a process with one thread forks, both sides may go on using their tables. The child of
  * a process with several threads must call nothing of the library before it starts another program.

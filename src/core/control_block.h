@@ -1,7 +1,7 @@
 // control_block.h
 // All that is known about one connection. A block has no lock: one thread uses it at a time. Only
 // its SharedValue fields are looked at by others. Arrays of VEM_UC are strings with a terminator;
-// set_text (text_fields.h) writes them.
+// set_text (record_texts.h) writes them.
 #pragma once
 
 #include <array>
