@@ -335,6 +335,7 @@ TEST_F(RemoteObjects, APartnerCannotChooseIdsThatCollide) {
 }
 
 TEST_F(RemoteObjects, WhatAPartnerAsksFailsWithoutMemoryForTheTable) {
+  hang_up();  // its server would meet the same want of memory
   const ZOP_HANDLE handle = pair.open();
   const ScarceMemory none(0);
   void* object;
