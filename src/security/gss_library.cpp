@@ -1,7 +1,6 @@
 #include "security/gss_library.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <new>
 
 #include "base/shared_libraries.h"
@@ -197,8 +196,11 @@ void shut_other_threads_out() {
   if (has_lock) platform::lock_leave(&qap_lock);
 }
 
-// So early, that the exit handlers of whatever is made later still have all their threads.
-__attribute__((constructor)) void await_end_of_process() { std::atexit(shut_other_threads_out); }
+// So early, that the exit handlers of whatever is made later still have all their threads. Not by
+// atexit, whose handlers ThreadSanitizer keeps beyond the library's unloading.
+const struct EndOfProcess {
+  ~EndOfProcess() { shut_other_threads_out(); }
+} end_of_process;
 
 }  // namespace
 
