@@ -29,8 +29,8 @@ foreach(folder ${test_folders})
     set_target_properties(${program} PROPERTIES ENABLE_EXPORTS ON)  # call stacks name its functions
     target_link_libraries(${program} PRIVATE zop_rooms failing_allocations stand_ins
                                              GTest::gtest GTest::gmock GTest::gtest_main)
+    target_compile_options(${program} PRIVATE -O0 -g1 -fPIC)
     if(NOT CMAKE_CXX_COMPILER_LAUNCHER)
-      target_compile_options(${program} PRIVATE -O0 -g1 -fPIC)
       target_precompile_headers(${program} REUSE_FROM test_headers)
       set_target_properties(${program} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 10)
     endif()
