@@ -86,6 +86,11 @@ add_test(NAME "example: demo"
 set_tests_properties("example: demo" PROPERTIES TIMEOUT 120 FAIL_REGULAR_EXPRESSION "Sanitizer"
                      PASS_REGULAR_EXPRESSION "seats: 1\n.*booking 1001.*SOLD_OUT.*HND, free seats: 0")
 
+if(NOT ZOP_SANITIZE)  # which a program outside this build would have to know of
+  add_test(NAME "example: the README's program with an installed copy"
+           COMMAND ${CMAKE_SOURCE_DIR}/tests/installed_copy.sh ${CMAKE_BINARY_DIR} ${CMAKE_C_COMPILER})
+endif()
+
 # Readers of outside bytes are driven by fuzzers (NAME_fuzz.cpp with LLVMFuzzerTestOneInput). Here
 # each runs over its seed corpus tests/corpus/NAME and changed copies of it for a few seconds.
 file(GLOB_RECURSE fuzz_sources CONFIGURE_DEPENDS src/*_fuzz.cpp)
