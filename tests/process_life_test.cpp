@@ -237,6 +237,55 @@ TEST_F(LoadedLibrary, LetsTheProcessEndWhileThreadsCallAndBeginToCall) {
   for (int round = 0; round < 12; ++round) EXPECT_EXIT(run(round), ExitedWithCode(0), "") << round;
 }
 
+// Whatever a thread may do without any other call. Its first one makes the library stay.
+TEST_F(LoadedLibrary, StaysForAThreadThatOnlyAsksAboutAConnection) {
+  using Call = void (*)(void* library, ZOP_HANDLE handle);
+  static constexpr Call kCalls[] = {
+      [](void* library, ZOP_HANDLE handle) {
+        ZOP_STATISTIC statistic;
+        IN_LIBRARY(ZopStatisticU)(handle, &statistic);
+      },
+      [](void* library, ZOP_HANDLE handle) {
+        u32 size = 0;
+        IN_LIBRARY(ZopGetClientIdU)(handle, nullptr, &size);
+      },
+      [](void* library, ZOP_HANDLE handle) {
+        u32 size = 0;
+        IN_LIBRARY(ZopGetClientIdExU)(handle, nullptr, &size);
+      },
+      [](void* library, ZOP_HANDLE handle) {
+        VEM_UC key[33];
+        IN_LIBRARY(ZopGetEnqueueKeyU)(handle, key, 33);
+      },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopSetEnqueueKeyU)(handle, u"KEY"); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGetTicketU)(handle, nullptr); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGetCallInfoU)(handle, nullptr); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGetLuwInfoU)(handle, nullptr); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGuiCheckU)(handle); },
+      [](void* library, ZOP_HANDLE handle) {
+        IN_LIBRARY(ZopInstallExternalLogonHandlerU)(handle, nullptr);
+      },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopSetTraceU)(handle, 0); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(RemObjReleaseObjectU)(handle, nullptr); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopCloseU)(handle); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopAbortU)(handle, nullptr); },
+  };
+  const stand_in::Gateway gateway;
+  const std::u16string port = text_from_utf8(std::to_string(gateway.port()));
+  const auto run = [&](Call call) {
+    void* const library = load();
+    const ZOP_HANDLE handle =
+        IN_LIBRARY(ZopAcceptExtU)((u"-g 127.0.0.1 -x " + port + u" -a ID").c_str());
+    if (handle == 0) _exit(3);
+    std::thread(call, library, handle).join();
+    dlclose(library);
+    _exit(dlopen(kLibrary.c_str(), RTLD_NOW | RTLD_NOLOAD) != nullptr ? 0 : 4);
+  };
+  for (std::size_t i = 0; i < std::size(kCalls); ++i) {
+    EXPECT_EXIT(run(kCalls[i]), ExitedWithCode(0), "") << i;
+  }
+}
+
 // Kerberos takes its locks down when the process ends, and aborts at their next use.
 TEST_F(LoadedLibrary, LetsTheProcessEndWhileThreadsUseKerberos) {
   const stand_in::KerberosRealm realm;
@@ -381,12 +430,13 @@ TEST(Fork, OfOneThreadLetsBothSidesGoOn) {
 
 // As a child does whose next program cannot be started. The sanitizers work at an exit themselves.
 #if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__)
-TEST(Fork, AmongThreadsLetsTheChildExit) {
+template <typename Work>
+void fork_beside(Work mostly_under_a_lock) {
   std::latch working(1);
-  const std::jthread mostly_under_a_lock([&](const std::stop_token& token) {
-    const ThrId id = ThrGetCurrentId();
+  const std::jthread worker([&](const std::stop_token& token) {
+    mostly_under_a_lock();
     working.count_down();
-    while (!token.stop_requested()) ThrGetOsId(id);
+    while (!token.stop_requested()) mostly_under_a_lock();
   });
   working.wait();
   std::fflush(nullptr);
@@ -400,6 +450,16 @@ TEST(Fork, AmongThreadsLetsTheChildExit) {
     waitpid(child, &status, 0);
     ASSERT_EQ(status, 0) << round;
   }
+}
+
+TEST(Fork, AmongThreadsLetsTheChildExit) {
+  fork_beside([] { ThrGetOsId(ThrGetCurrentId()); });
+}
+
+TEST_F(LoadedLibrary, LetsTheChildOfAForkExitBesideAThreadWithTablesAlone) {
+  void* const library = load();
+  IN_LIBRARY(ZopInitU)();
+  fork_beside([library] { use_table(library); });
 }
 #endif
 

@@ -4,6 +4,7 @@
 #include "core/call_statistics.h"
 #include "core/connection_table.h"
 #include "core/uuids.h"
+#include "platform/notices.h"
 #include "trace/trace.h"
 #include "trace/trace_files.h"
 
@@ -30,6 +31,7 @@ void copy_parties(const ZopCntl& connection, ZOP_STATISTIC& record) {
 }  // namespace
 
 ZOP_RC ZopStatisticU(ZOP_HANDLE handle, ZOP_STATISTIC* statistic) {
+  platform::announce_thread();
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return ZOP_INVALID_HANDLE;
   if (statistic == nullptr) return ZOP_INVALID_PARAMETER;
@@ -53,6 +55,7 @@ ZOP_RC ZopStatisticU(ZOP_HANDLE handle, ZOP_STATISTIC* statistic) {
 }
 
 ZOP_RC ZopInstallExternalLogonHandlerU(ZOP_HANDLE handle, ZOP_ON_LOGON handler) {
+  platform::announce_thread();
   if (handle == 0) return ZOP_CALL_NOT_SUPPORTED;
   ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return ZOP_INVALID_HANDLE;

@@ -15,6 +15,7 @@
 #include "core/environment_cache.h"
 #include "core/shown_texts.h"
 #include "gateway/driver_services.h"
+#include "platform/notices.h"
 #include "platform/process.h"
 
 namespace {
@@ -256,6 +257,7 @@ ZOP_RC ZopGuiReturnU(ZOP_HANDLE handle, const VEM_UC* message, const VEM_UC* con
 }
 
 int32_t ZopGuiCheckU(ZOP_HANDLE handle) {
+  platform::announce_thread();
   static constexpr VEM_UC kName[] = u"ZopGuiCheck";
   ZOP_TRACE(handle, u"\n>>> %s [%u]...\n", kName, handle);
   const ZopCntl* const connection = zop_get_cntl(handle);

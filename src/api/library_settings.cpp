@@ -9,6 +9,7 @@
 #include "compression/compressor_lock.h"
 #include "core/playback_driver.h"
 #include "core/trace_files.h"
+#include "platform/notices.h"
 #include "tables/tagged_storage.h"
 #include "text/formatted_text.h"
 
@@ -62,7 +63,10 @@ ZOP_RC code_of(bool done) { return done ? ZOP_OK : ZOP_FAILURE; }
 
 }  // namespace
 
-void ZopSetTraceU(ZOP_HANDLE connection, int32_t level) { zop_set_trace(connection, level); }
+void ZopSetTraceU(ZOP_HANDLE connection, int32_t level) {
+  platform::announce_thread();
+  zop_set_trace(connection, level);
+}
 
 void ZopEnvironmentU(const ZOP_ENV* environment) {
   ZopInitU();

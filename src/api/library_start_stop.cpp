@@ -152,12 +152,10 @@ bool initialize() {
 
 }  // namespace
 
-void announce_thread() { static_cast<void>(platform::watch_thread_end()); }
-
 void zop_attach_early() { ThrSetDllMode(); }
 
 i32 ZopProcessAttach(VEM_UC** argv) {
-  if (argv != nullptr) announce_thread();
+  if (argv != nullptr) platform::announce_thread();
   zop_trace_step(u"-> ZopAccept\n");
   {
     const LibraryLockGuard guard;
@@ -182,7 +180,7 @@ void ZopInitInternal() {
 }
 
 void ZopInitU() {
-  announce_thread();
+  platform::announce_thread();
   if (zop_is_initialized()) [[likely]] {
     return;
   }

@@ -37,9 +37,6 @@ void zop_attach_early();
 // Answers 0.
 i32 ZopProcessAttach(VEM_UC** argv);
 
-// A thread is made known before it takes a lock. An unloading then either leaves everything in
-// place, or is over before this thread begins, and never waits for it. ZopInitU does this too.
-void announce_thread();
 // The part of it that is done once. The caller holds the library's lock.
 void ZopInitInternal();
 

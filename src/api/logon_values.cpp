@@ -5,6 +5,7 @@
 #include "api/connect_string.h"
 #include "core/call_trace.h"
 #include "core/connection_memory.h"
+#include "platform/notices.h"
 #include "zop/logon.h"
 
 namespace {
@@ -64,6 +65,7 @@ void trace_client_id(ZOP_HANDLE handle, ZOP_RC rc, bool had_room, u32 copied) {
 }  // namespace
 
 ZOP_RC ZopGetTicketU(ZOP_HANDLE handle, VEM_UC* ticket) {
+  platform::announce_thread();
   static constexpr u32 kNormal[] = {ZOP_FAILURE, 0};
   ZOP_TRACE(handle, u"\n>>> %s [%u] ...\n", u"ZopGetTicket", handle);
   return zop_trace_return(handle, u"ZopGetTicket", hand_out_ticket(handle, ticket), kNormal,
@@ -71,6 +73,7 @@ ZOP_RC ZopGetTicketU(ZOP_HANDLE handle, VEM_UC* ticket) {
 }
 
 ZOP_RC ZopGetEnqueueKeyU(ZOP_HANDLE handle, VEM_UC* key, uint32_t units) {
+  platform::announce_thread();
   const ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return ZOP_INVALID_HANDLE;
   if (units == 0) return ZOP_OK;
@@ -81,6 +84,7 @@ ZOP_RC ZopGetEnqueueKeyU(ZOP_HANDLE handle, VEM_UC* key, uint32_t units) {
 }
 
 ZOP_RC ZopSetEnqueueKeyU(ZOP_HANDLE handle, const VEM_UC* key) {
+  platform::announce_thread();
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return ZOP_INVALID_HANDLE;
   if (!key) return ZOP_INVALID_PARAMETER;
@@ -91,10 +95,12 @@ ZOP_RC ZopSetEnqueueKeyU(ZOP_HANDLE handle, const VEM_UC* key) {
 }
 
 ZOP_RC ZopGetClientIdU(ZOP_HANDLE handle, void* id, uint32_t* bytes) {
+  platform::announce_thread();
   return copy_client_id(handle, &ClientId::received_plain, id, bytes);
 }
 
 ZOP_RC ZopGetClientIdExU(ZOP_HANDLE handle, void* id, uint32_t* bytes) {
+  platform::announce_thread();
   ZOP_TRACE(handle, u">>>> ZopGetClientIdEx [%u]\n", handle);
   const bool had_room = bytes && *bytes != 0;
   const ZOP_RC rc = copy_client_id(handle, &ClientId::received_extended, id, bytes);

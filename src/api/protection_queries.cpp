@@ -35,10 +35,6 @@ ZOP_RC ask(ZOP_HANDLE handle, const VEM_UC* api_name, bool has_places, Query que
   return zop_trace_return(handle, api_name, answer(), nullptr, kAskIfTraced);
 }
 
-// A thread may convert names and do nothing else. Unless it is known before it takes a lock, the
-// end of the process frees what it works with, or waits for it for ever.
-void announce_thread() { static_cast<void>(platform::watch_thread_end()); }
-
 }  // namespace
 
 ZOP_RC ZopQapModeU(ZOP_HANDLE handle, uint32_t* mode) {
@@ -74,7 +70,7 @@ ZOP_RC ZopQapPartnerAclKeyU(ZOP_HANDLE handle, uint8_t* key, uint32_t room_bytes
 
 ZOP_RC ZopQapNameToAclKeyU(const VEM_UC* qap_lib, const VEM_UC* name, uint8_t* key,
                            uint32_t room_bytes, uint32_t* key_bytes, ZOP_ERROR_INFO_EX* error) {
-  announce_thread();
+  platform::announce_thread();
   ZOP_ERROR_INFO_EX unwanted;
   ZOP_ERROR_INFO_EX& reason = (error != nullptr ? *error : unwanted) = {};
   return zop_cpix_qap_name_to_aclkey(qap_lib, name, key, as_size(room_bytes), key_bytes, &reason);
@@ -82,7 +78,7 @@ ZOP_RC ZopQapNameToAclKeyU(const VEM_UC* qap_lib, const VEM_UC* name, uint8_t* k
 
 ZOP_RC ZopQapAclKeyToNameU(const VEM_UC* qap_lib, const uint8_t* key, uint32_t key_bytes,
                            VEM_UC* name, uint32_t name_units, ZOP_ERROR_INFO_EX* error) {
-  announce_thread();
+  platform::announce_thread();
   ZOP_ERROR_INFO_EX unwanted;
   ZOP_ERROR_INFO_EX& reason = (error != nullptr ? *error : unwanted) = {};
   return zop_cpix_qap_aclkey_to_name(qap_lib, key, key_bytes, name, as_size(name_units), &reason);

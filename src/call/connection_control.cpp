@@ -8,6 +8,7 @@
 #include "core/connection_ending.h"
 #include "core/connection_lifecycle.h"
 #include "core/connection_memory.h"
+#include "platform/notices.h"
 #include "zop/client.h"
 #include "zop/server.h"
 
@@ -36,11 +37,13 @@ ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
 }  // namespace
 
 void ZopCloseU(ZOP_HANDLE connection) {
+  platform::announce_thread();
   if (zop_is_trace_on(connection)) zop_trc_close(connection);
   zop_close_and_free(connection);
 }
 
 void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {
+  platform::announce_thread();
   const bool traced = zop_is_trace_on(connection);
   if (traced) zop_trc_abort(connection, text);
   zopAbort_ex(connection, text, kModule, __LINE__);

@@ -5,6 +5,7 @@
 
 #include "call/table_deltas.h"
 #include "core/trace_files.h"
+#include "platform/notices.h"
 #include "tables/table_operations.h"
 
 namespace deltas {
@@ -59,6 +60,7 @@ constinit platform::Lock lock = {};
 u32 this_thread() {
   static constinit std::atomic<u32> last_number = 0;
   static constinit thread_local u32 number = 0;
+  if (number == 0) platform::announce_thread();  // it may do nothing but change a table
   while (number == 0) number = ++last_number;
   return number;
 }

@@ -112,13 +112,15 @@ bool has_attachment(const AttachedContext& attached) {
 }  // namespace
 
 bool zop_owner_check(ZOP_HANDLE handle) {
+  const ThrId thread = ThrGetCurrentId();  // first, or an unloading may free the table meanwhile
   ZopCntl* connection = zop_get_cntl(handle);
-  return connection ? zop_may_use(*connection, ThrGetCurrentId()) : !owner_check;
+  return connection ? zop_may_use(*connection, thread) : !owner_check;
 }
 
 ZopCntl* zop_get_usable_cntl(ZOP_HANDLE handle) {
+  const ThrId thread = ThrGetCurrentId();
   ZopCntl* connection = zop_get_cntl(handle);
-  return connection && zop_may_use(*connection, ThrGetCurrentId()) ? connection : nullptr;
+  return connection && zop_may_use(*connection, thread) ? connection : nullptr;
 }
 
 // Threads that come at once all do the same.

@@ -19,7 +19,7 @@ struct LibraryNotices {
   // before the notice returns. Only then may it free what watched threads share. The calling
   // thread has had its thread_end. A thread that asks to be watched waits meanwhile with whatever
   // it holds, so the notice must not wait for a lock under which that can happen (the trace's).
-  // Neither notice comes in the child of a fork that was made after other threads were watched.
+  // Neither notice comes in the child of a fork that was made among threads.
   void (*unload)(bool alone);
 };
 extern const LibraryNotices library_notices;
@@ -28,6 +28,11 @@ extern const LibraryNotices library_notices;
 // the first other thread on the library stays loaded, since the notice runs its code. Cheap after a
 // thread's first call. false: no memory, or no thread key left.
 [[nodiscard]] bool watch_thread_end();
+
+// A thread makes itself known before it takes a lock or looks at what threads share. An unloading
+// then either leaves everything in place, or is over before this thread begins, and never waits for
+// it. Whoever asks for the thread's id or its block has done this too.
+inline void announce_thread() { static_cast<void>(watch_thread_end()); }
 
 // Keeps the library in the process whatever its host unloads. false: no memory.
 [[nodiscard]] bool stay_loaded();

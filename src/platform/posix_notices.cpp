@@ -2,6 +2,7 @@
 #include <execinfo.h>
 #include <link.h>
 #include <pthread.h>
+#include <sys/single_threaded.h>
 
 #include <atomic>
 #include <cerrno>
@@ -16,6 +17,7 @@ namespace {
 
 constinit std::atomic<bool> staying = false;  // the library cannot be unloaded any more
 constinit std::atomic<bool> unloading = false;
+constinit std::atomic<bool> forks_among_threads = false;
 // In the child of a fork: threads that have not come along may hold locks for ever.
 constinit bool has_lost_threads = false;
 
@@ -49,14 +51,17 @@ void load_unwinder() {
   backtrace(&frame, 1);
 }
 
+// Also threads that nobody watches may be in the library.
+void prepare_fork() { forks_among_threads = staying || __libc_single_threaded == 0; }
+
 void notice_fork() {
-  has_lost_threads = staying;
+  has_lost_threads = forks_among_threads;
   library_notices.forked();
 }
 
 __attribute__((constructor)) void notice_load() {
   load_unwinder();
-  pthread_atfork(nullptr, nullptr, notice_fork);  // unloading takes it back
+  pthread_atfork(prepare_fork, nullptr, notice_fork);  // unloading takes it back
   library_notices.load();
 }
 

@@ -2,9 +2,9 @@
 
 #include <cstring>
 
-#include "api/library_start_stop.h"
 #include "call/owned_table.h"
 #include "platform/lock.h"
+#include "platform/notices.h"
 #include "services/com/com_objects.h"
 #include "services/com/com_trace.h"
 #include "services/com/structure_description.h"
@@ -345,7 +345,7 @@ zop_com::HRESULT ZopCreateItabObjU(const zop_com::GUID& class_id, zop_com::IUnkn
                                    uint32_t /*context*/, const zop_com::GUID& interface_id,
                                    void** object) {
   using namespace zop_com;
-  announce_thread();
+  platform::announce_thread();
   zop_ado_trace_open();  // not at the loading, when the registry is still empty
   if (class_id == CLSID_CVEMzopITab) return create<CVEMzopITab>(interface_id, object);
   if (class_id == CLSID_CVEMzopStructDescImpl) return create_description(interface_id, object);

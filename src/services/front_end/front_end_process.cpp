@@ -4,11 +4,11 @@
 #include <new>
 #include <optional>
 
-#include "api/library_start_stop.h"
 #include "call/command_lines.h"
 #include "core/shown_texts.h"
 #include "platform/clocks.h"
 #include "platform/error_numbers.h"
+#include "platform/notices.h"
 #include "platform/programs.h"
 #include "services/front_end/front_end_registry.h"
 #include "text/system_names.h"
@@ -119,7 +119,7 @@ class Start {
 i32 zop_gui_start_process(const VEM_UC* program, const VEM_UC* arguments,
                           const VEM_UC* /*system_id*/, i32 /*system_number*/, VEM_UC* message,
                           VEM_UC* connect_string, const VEM_UC* code_page) try {
-  announce_thread();
+  platform::announce_thread();
   message[0] = connect_string[0] = 0;
   std::u16string path(text_or_empty(program));
   bool is_newest = false;

@@ -6,6 +6,7 @@
 
 #include "core/connection_table.h"
 #include "core/uuids.h"
+#include "platform/notices.h"
 #include "platform/randomness.h"
 #include "services/remote_objects/driver_reports.h"
 #include "services/remote_objects/object_drivers.h"
@@ -316,6 +317,7 @@ ZOP_RC RemObjGetObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_ID_BYTES]
 }
 
 int32_t RemObjReleaseObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_ID_BYTES]) {
+  platform::announce_thread();
   const ZopCntl* const block = zop_get_cntl(connection);
   if (block == nullptr) return kRotDone;
   if (zop_handle_unusable(connection)) return kRotFailed;
