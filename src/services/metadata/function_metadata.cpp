@@ -158,19 +158,27 @@ ZOP_RC read_interface(const ApiEntry& entry, RowKind kind, const FunctionName& f
   return ZOP_OK;
 }
 
-ZOP_RC get_interface(const ApiEntry& entry, const FunctionName& function, ITAB_H* parameters,
-                     VEM_UC** exception) {
-  // The form of the rows depends on the release, which the partner tells with its first reply.
-  if (is_unset(entry.connection->partner.release)) {
+// The form of the rows depends on the release, which the partner tells with its first reply. Only a
+// system is probed for it: a program may serve no second call, and its form is the present one.
+bool has_rows_of_release_3(const ApiEntry& entry, const FunctionName& function) {
+  const PartnerIdentity& partner = entry.connection->partner;
+  if (is_unset(partner.release)) {
+    if (partner.kind[0] == u'E' || partner.kind[0] == u'R') return false;
     zop_meta_probe_function(entry.handle, function.text);
   }
   const ZopCntl* const connection = entry.ref.get();
-  if (connection == nullptr) return ZOP_CLOSED;
+  return connection != nullptr && is_release_below(*connection, u'4');
+}
+
+ZOP_RC get_interface(const ApiEntry& entry, const FunctionName& function, ITAB_H* parameters,
+                     VEM_UC** exception) {
+  const bool is_release_3 = has_rows_of_release_3(entry, function);
+  if (entry.ref.get() == nullptr) return ZOP_CLOSED;
 
   OwnedTable result = new_table_of<ZOP_U_FUNINT>(u"ZOP_U_FUNINT");
   if (!result) return ZOP_MEMORY_INSUFFICIENT;
   const ZOP_RC rc =
-      is_release_below(*connection, u'4')
+      is_release_3
           ? read_interface<ZOP_FUNINT_3X>(entry, RowKind::kFunint3x, function, result.get(),
                                           exception)
           : read_interface<ZOP_FUNINT>(entry, RowKind::kFunint, function, result.get(), exception);

@@ -167,6 +167,14 @@ TEST_F(FunctionMetadata, MayBeTheFirstCallOfAConnection) {
   EXPECT_EQ(name_in(row(0).tabname), u"A_LONG_TABLE_NAME");
 }
 
+TEST_F(FunctionMetadata, MayBeTheOnlyCallOfARegisteredProgram) {
+  interfaces[u"Z_BOOK"] = {{u'I', u"COUNT", u'I', 4}};
+  start_program_of_one_call();
+  ASSERT_EQ(ask(), ZOP_OK);
+  EXPECT_EQ(places(), (Numbers{{0, 4, 0, 4, 0, 4}}));
+  EXPECT_EQ(name_in(row(0).tabname), u"A_LONG_TABLE_NAME");
+}
+
 TEST_F(FunctionMetadata, FailuresGiveNoTable) {
   interfaces = {{u"EMPTY", {}},
                 {u"NEGATIVE", {{u'I', u"A", u'X', -1}}},
@@ -254,6 +262,11 @@ TEST_F(StructureMetadata, OfAStructureAndOfATableType) {
   EXPECT_EQ(id, structures[u"LINE"].id);
   EXPECT_EQ(asked, (std::vector<std::u16string>{kUnicode, u"LINE", u"LINES", u"LINES", u"LINE"}));
   EXPECT_TRUE(contains(trace_file(), "(LINES): T 2 fields l_1:16 l_2:24 l_4:44\n"));
+}
+
+TEST_F(StructureMetadata, MayBeTheOnlyCallOfARegisteredProgram) {
+  start_program_of_one_call();
+  expect_line(u"LINE", ZOPTYPE_STRUCTURE);
 }
 
 TEST_F(StructureMetadata, AnUnknownNameKeepsTheFirstException) {

@@ -19,7 +19,14 @@ void store(T* place, std::type_identity_t<T> value) {
 
 // ---- As a table ---------------------------------------------------------------------------------
 
+// A registered program may serve one call only, and then there is none for a probe. When it has
+// answered and is still there, it serves more.
+bool may_serve_one_call(const ZopCntl& connection) {
+  return connection.partner.kind[0] == u'R' && !connection.format.header_received;
+}
+
 bool offers_unicode_metadata(const ApiEntry& entry) {
+  if (may_serve_one_call(*entry.connection)) return true;
   UnicodeMetadata state = entry.connection->partner.unicode_metadata;
   if (state == UnicodeMetadata::kNotProbed) {
     const bool found = zop_meta_probe_function(entry.handle, kGetStructure) == ZOP_OK;

@@ -60,6 +60,16 @@ class MetadataTest : public ServingTest {
     start(release, narrow_open_info());
   }
 
+  void start_program_of_one_call() {
+    serve = [this](ZOP_HANDLE server) {
+      VEM_UC name[ZOP_NAME_UNITS];
+      const ZOP_RC rc = ZopGetNameU(server, name);
+      return rc != ZOP_OK ? rc : functions.at(name)(server);
+    };
+    connect();
+    set_text(block_of(client).partner.kind, u"R");
+  }
+
   static constexpr VEM_UC kUnicode[] = u"ZOP_GET_UNICODE_STRUCTURE";
   std::map<std::u16string, std::vector<Parameter>> interfaces = {{kUnicode, {}}};
   std::map<std::u16string, Structure> structures;
