@@ -5,18 +5,35 @@
 
 #define EXPORTED __attribute__((visibility("default")))
 
-enum { kSharedMemory = 16, kVersionMismatch = 12 };
+enum { kSharedMemory = 16, kVersionMismatch = 12, kTraceOn = 0 };
 
-struct Driver {
-  int (*operations[16])(void);
-  uint32_t buffer_size;
+/* Lies at the start of the block that every operation is given. */
+struct State {
+  char bytes[1024];
 };
 
 EXPORTED uint64_t seen_words[8];
 EXPORTED char seen_profile[600];
-EXPORTED int registrations, unregistrations;
+EXPORTED int registrations, unregistrations, unharmed_states;
+
+typedef void Operation(void);
+typedef uint32_t Register(uint32_t, Operation*, Operation*, Operation*, Operation*, Operation*,
+                          Operation*, Operation*, Operation*, Operation*, Operation*, Operation*,
+                          Operation*, Operation*, Operation*, Operation*, Operation*, uint32_t);
 
 static int succeed(void) { return 0; }
+
+static int open_connection(void* connection, void* info, struct State* state, void* options) {
+  (void)connection, (void)info, (void)options;
+  memset(state, 'S', sizeof *state);
+  return ((int (*)(struct State*, int))seen_words[4])(state, kTraceOn);
+}
+
+static void close_connection(struct State* state) {
+  struct State expected;
+  memset(&expected, 'S', sizeof expected);
+  unharmed_states += memcmp(state, &expected, sizeof expected) == 0;
+}
 
 EXPORTED int ZopRegisterSharedMemory(const uint64_t* words) {
   ++registrations;
@@ -28,9 +45,11 @@ EXPORTED int ZopRegisterSharedMemory(const uint64_t* words) {
     ((void (*)(const char*))words[3])("100%s k\xC3\xA4putt");
     return 1;
   }
-  struct Driver driver = {.buffer_size = 4000};
-  for (int i = 0; i < 16; ++i) driver.operations[i] = succeed;
-  ((uint32_t(*)(uint32_t, const struct Driver*))words[2])(kSharedMemory, &driver);
+  Operation* const open = (Operation*)open_connection;
+  Operation* const close = (Operation*)close_connection;
+  Operation* const other = (Operation*)succeed;
+  ((Register*)words[2])(kSharedMemory, open, other, other, other, other, other, close, other, other,
+                        other, other, other, other, other, other, other, 4000);
   return 0;
 }
 

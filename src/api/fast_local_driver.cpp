@@ -44,6 +44,11 @@ void set_error_text(const char* text) {
   zop_set_message(u"%s", message);
 }
 
+template <class... Operations>
+u32 take_driver(u32 driver_id, Operations... operations_and_size) {
+  return zopio_register_driver(driver_id, {operations_and_size...});
+}
+
 bool register_driver(const VEM_UC* profile) {
   char profile_utf8[513];
   u32 length;
@@ -53,7 +58,7 @@ bool register_driver(const VEM_UC* profile) {
   const FastDriverRegistration registration = {
       .size = sizeof registration,
       .profile = profile_utf8,
-      .register_driver = zopio_register_driver,
+      .register_driver = take_driver,
       .set_error_text = set_error_text,
       .report_event = ox_drvstate,
       .put_into_buffer = zop_drv_buffer_put,

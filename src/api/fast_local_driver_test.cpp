@@ -40,6 +40,8 @@ TEST_F(FastLocalDriver, IsRegisteredOnceAndServesItsOpens) {
   ASSERT_NE(handle, 0u) << shown(error.message);
   EXPECT_EQ(block_of(handle).type, kTypeSharedMemory);
   EXPECT_EQ(shown(block_of(handle).partner.kind), "F");
+  EXPECT_TRUE(block_of(handle).traced);  // as the driver has told
+  EXPECT_EQ(block_of(handle).io.size, 4000u);
   EXPECT_EQ(load(u"other"), "ok");
   EXPECT_STREQ(seen<char>("seen_profile"), "prö");
 
@@ -51,6 +53,7 @@ TEST_F(FastLocalDriver, IsRegisteredOnceAndServesItsOpens) {
   EXPECT_EQ(words[7], reinterpret_cast<u64>(zop_drv_wait_timeout));
 
   ox_zopfree(handle, u"test", __LINE__);
+  EXPECT_EQ(*seen<int>("unharmed_states"), 1);
   zop_unload_fast_driver();
   zop_unload_fast_driver();
   EXPECT_EQ(*seen<int>("unregistrations"), 1);

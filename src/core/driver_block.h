@@ -55,8 +55,9 @@ struct ZopPlayBlock {
 };
 
 struct ZopDriverBlock {
+  void* state;            // of any driver without a record below, which also frees it
+  u8 more_state[1016];    // a driver of another library keeps its own here, from the block's start
   ZOP_HANDLE own_handle;  // leads back to the connection
   CpixDrvBlock cpix;
   ZopPlayBlock play;
-  void* state;  // of any other driver, which also frees it
 };
