@@ -40,10 +40,11 @@ Declaration declaration_of(u32 type) {
   // clang-format on
 }
 
-// Callers rely on: but for the two kinds of strings, the index of the letter is taken for the code.
+// Callers rely on: but for strings and wide texts, the index of the letter is taken for the code.
 const VEM_UC* type_name_of(const ZOP_FLDS_U& row, const ZOP_FLDS_X& field) {
-  const bool is_string = row.exid == u'g' || row.exid == u'y';
-  return zop_type_code_name(is_string ? zop_type_from_runtime(field.type) : field.type);
+  u32 code = field.type;
+  if (TextView(u"gyW").find(row.exid) != TextView::npos) ZopExidToZopTypeU(row.exid, &code);
+  return zop_type_code_name(code);
 }
 
 const VEM_UC* plural(i32 char_size) { return char_size == 1 ? u" " : u"s"; }

@@ -74,22 +74,24 @@ TEST_F(StructureHeader, TheCompilerPutsMembersWhereThePartnerHasThem) {
                           {u"FLAT", u'u', 36, 4, 36, 8, 36, 16},
                           {u"P", u'P', 40, 3, 44, 3, 52, 3},
                           {u"S", u'g', 44, 8, 48, 8, 56, 8},
-                          {u"I", u's', 56, 2, 64, 2, 72, 2}}};
+                          {u"I", u's', 56, 2, 64, 2, 72, 2},
+                          {u"W", u'W', 58, 4, 66, 4, 74, 4}}};
   start();
   const std::string checks = R"(
     #define AT(member, offset) CHECK(offsetof(X_A_X_B, member) == offset)
-    AT(Dg_st, 0) AT(Sub_s_b, 8) AT(F, 16) AT(Dat, 24) AT(Flat, 36) AT(P, 44) AT(S, 48) AT(I, 64)
+    AT(Dg_st, 0) AT(Sub_s_b, 8) AT(F, 16) AT(Dat, 24) AT(Flat, 36) AT(P, 44) AT(S, 48) AT(I, 64) AT(W, 66)
     CHECK(X_A_X_B_LN == 72 && X_A_X_B_DG_ST_LN == 2 && X_A_X_B_S_TYP == ZOPTYPE_STRING)
+    CHECK(X_A_X_B_W_LN == 4 && X_A_X_B_W_TYP == ZOPTYPE_WIDE_2)
     #define ZOP_DEFINE_U_STRUCTURE
     #define ZOP_DEFINE_STRUCTURE
     #include "generated.h"
-    CHECK(ENTRIES_OF_U_X_A_X_B == 8 && ENTRIES_OF_X_A_X_B == 10)
+    CHECK(ENTRIES_OF_U_X_A_X_B == 9 && ENTRIES_OF_X_A_X_B == 11)
     const void* used[] = {Description_U_X_A_X_B, Description_X_A_X_B};
   )";
   EXPECT_TRUE(compiles(u"/a/b", checks));
   const std::string header = header_of(u"/a/b");
   EXPECT_TRUE(contains(header, "/* Filler[s] on substructure boundaries\n * for correct sub"));
-  EXPECT_TRUE(contains(header, "of arrays from this structure: */\n\tzop_padd_4_1bperCF(19,6)\t"));
+  EXPECT_TRUE(contains(header, "of arrays from this structure: */\n\tzop_padd_4_1bperCF(19,2)\t"));
   EXPECT_TRUE(contains(header, "#define X_A_X_B_FLAT_TYP \tZOPTYPE_NULL\n"));
   EXPECT_TRUE(contains(header, "2 padding field[s] must be inserted"));
   EXPECT_TRUE(contains(header, "{ cU(\"%_PADDING_0_%\"),\t ZOPTYPE_PADDING, 7, 0 },"));
