@@ -187,7 +187,7 @@ i32 fill_favourite(const VEM_UC* operation, LgClassRec& row, TextView name, i32 
     return fail(operation, LGEINTERN);
   }
   TRACE(3, u"%s: name = >%.*s<\n", operation, static_cast<i32>(name.size()), name.data());
-  const u32 length = set_text(row.name, without_trailing_blanks(name.substr(0, kNameUnits - 1)));
+  const u32 length = set_text(row.name, without_trailing_blanks(name.substr(0, kNameUnits)));
   TRACE(3, u"%s: name(%d) = >%s<\n", operation, length, row.name);
 
   const LgClassValue value = LgClassValue::of(name.data() + kNameUnits);

@@ -44,7 +44,7 @@ struct LgServerLbRec : LgServerRec {
 
 // A group and its favourite: the server that the message server itself would name.
 struct LgClassRec {
-  VEM_UC name[21];  // at most 19 are used
+  VEM_UC name[21];
   VEM_UC address[kLgAddressUnits];
   VEM_UC port[12];
   VEM_UC release[kLgReleaseUnits];

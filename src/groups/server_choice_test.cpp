@@ -381,7 +381,7 @@ TEST_F(LogonGroups, ListsNameAllServersAndGroups) {
   EXPECT_EQ(narrow(rows[0].service_types) + "|" + narrow(rows[1].service_types), "DIA |DIA J2EE ");
   EXPECT_EQ(narrow(rows[0].qap_name) + "|" + narrow(rows[1].qap_name), "|p:CN=B");
   EXPECT_EQ(narrow(groups[1].name) + " " + narrow(groups[1].qap_name),
-            "ABCDEFGHIJKLMNOPQRS p:CN=B");
+            "ABCDEFGHIJKLMNOPQRST p:CN=B");
 
   ZopGroupRow listed[1];
   count = 1;
@@ -545,7 +545,7 @@ struct BalancedOpen : LogonGroups {
   }
   BalancedOpen() {
     stand_in::place_gateway([&](u16 at) {
-      serve({.groups = {kBest, {"FAR", 13211, 9}},
+      serve({.groups = {kBest, {"FAR", 13211, 9}, {.name = "A_GROUP_OF_20_LETTER"}},
              .servers = {{.name = "a", .secure_name = "p:CN=A"}},
              .port = at});
     });
@@ -553,8 +553,9 @@ struct BalancedOpen : LogonGroups {
 };
 
 TEST_F(BalancedOpen, WritesTheChosenServerAndItsGateway) {
-  for (const TextView group : {u"PUBLIC", u"\"PUBLIC\"", u"\"PUBLIC", u"any", u"ANY"}) {
-    EXPECT_EQ(open(group), "11 3311 127.0.0.1 127.0.0.1 127.0.0.1");
+  for (const TextView group :
+       {u"PUBLIC", u"\"PUBLIC\"", u"\"PUBLIC", u"any", u"ANY", u"A_GROUP_OF_20_LETTER"}) {
+    EXPECT_EQ(open(group), "11 3311 127.0.0.1 127.0.0.1 127.0.0.1") << narrow(group);
   }
   EXPECT_EQ(open(u"PUBLIC", true), "11 vemgw11s 127.0.0.1 127.0.0.1 127.0.0.1");
   EXPECT_EQ(narrow(secure), "p:CN=A");
@@ -567,6 +568,7 @@ TEST_F(BalancedOpen, TheOlderFlavourTakesTheFavourite) {
   zop_setenv_cached(u"ZOP_LOAD_BALANCING_4X", u"");
   EXPECT_EQ(open(u"PUBLIC"), "11 3311 127.0.0.1 localhost localhost");
   EXPECT_EQ(open(u"any"), "11 3311 127.0.0.1 localhost localhost");
+  EXPECT_EQ(open(u"A_GROUP_OF_20_LETTER"), "11 3311 127.0.0.1 localhost localhost");
   EXPECT_EQ(open(u"ANYONE"), "3");
   EXPECT_EQ(open(u"PUBLIC", true), "11 vemgw11s 127.0.0.1 127.0.0.1 127.0.0.1");
   EXPECT_EQ(narrow(secure), "p:CN=A");
