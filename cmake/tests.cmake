@@ -81,6 +81,18 @@ endforeach()
 foreach(name tables c_program)
   add_test(NAME "example: ${name}" COMMAND ${name})
 endforeach()
+# A sanitizer of the program alone stands between the library and the system's loader.
+if(NOT ZOP_SANITIZE)
+  foreach(sanitizer address thread)
+    set(name flight_client_with_${sanitizer}_sanitizer)
+    add_executable(${name} examples/flight_client.c)
+    target_compile_options(${name} PRIVATE -fsanitize=${sanitizer})
+    target_link_options(${name} PRIVATE -fsanitize=${sanitizer})
+    target_link_libraries(${name} PRIVATE zop)
+    add_test(NAME "example: ${name}" COMMAND ${name} localhost 1)
+    set_tests_properties("example: ${name}" PROPERTIES PASS_REGULAR_EXPRESSION "refused")
+  endforeach()
+endif()
 add_test(NAME "example: demo"
          COMMAND ${CMAKE_SOURCE_DIR}/examples/demo.sh ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
 set_tests_properties("example: demo" PROPERTIES TIMEOUT 120 FAIL_REGULAR_EXPRESSION "Sanitizer"

@@ -2,6 +2,7 @@
 // Libraries loaded at run time. Each successful open needs one close.
 #pragma once
 
+#include <span>
 #include <string>
 
 #include "platform/services.h"
@@ -18,6 +19,10 @@ inline void* library_function(void* library, const char* name) {
 // false: SYS_INVALID_HANDLE.
 inline bool close_library(void* library) { return services.close_library(library); }
 std::string library_path(void* library);  // empty when it cannot be had
+
+// The path of a file in the folder of the library that holds this code. Empty when that is the
+// program itself, or when the path is longer than the place.
+void write_path_beside(const char* name, std::span<char> path);
 
 // The calling thread's last failure of the three calls above; a success does not clear it.
 i32 last_system_error();

@@ -1,6 +1,9 @@
 #include <dlfcn.h>
 #include <link.h>
 
+#include <climits>
+#include <cstdio>
+
 #include "platform/error_numbers.h"
 #include "platform/libraries.h"
 #include "platform/posix_services.h"
@@ -45,6 +48,18 @@ std::string library_path(void* library) {
   link_map* map = nullptr;
   if (dlinfo(library, RTLD_DI_LINKMAP, &map) != 0 || map->l_name == nullptr) return {};
   return map->l_name;
+}
+
+void write_path_beside(const char* name, std::span<char> path) {
+  path[0] = '\0';
+  Dl_info place;
+  void* module = nullptr;
+  if (dladdr1(reinterpret_cast<void*>(write_path_beside), &place, &module, RTLD_DL_LINKMAP) == 0) return;
+  const bool in_program = *static_cast<link_map*>(module)->l_name == '\0';
+  char folder[2 * PATH_MAX];
+  if (in_program || dlinfo(module, RTLD_DI_ORIGIN, folder) != 0) return;
+  const int length = std::snprintf(path.data(), path.size(), "%s/%s", folder, name);
+  if (static_cast<std::size_t>(length) >= path.size()) path[0] = '\0';
 }
 
 i32 last_system_error() { return last_error; }
