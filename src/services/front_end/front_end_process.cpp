@@ -16,6 +16,7 @@
 namespace {
 
 constexpr i32 kAnswerTimeoutMs = 180'000;
+constexpr i32 kSilenceMs = 1000;  // ends an answer without a line end
 constexpr i32 kLookAgainMs = 10;
 
 // One start, and the caller's places for what comes of it.
@@ -40,12 +41,17 @@ class Start {
     const platform::Deadline deadline(kAnswerTimeoutMs);
     u8 answer[kPipedAnswerBytes];
     u32 length = 0;
-    for (u32 more = 1; more != 0 && !is_whole({answer, length}); length += more) {
-      const i32 error = program.read(std::span(answer).subspan(length), deadline, &more);
-      if (error == platform::PipedProgram::kTimeIsOver) return died();
+    FrontEndResult result = kFrontEndFailed;
+    for (u32 more = 1; more != 0 && !is_whole({answer, length});) {
+      const bool is_known = result != kFrontEndFailed;
+      const i32 error = program.read(std::span(answer).subspan(length),
+                                     is_known ? kSilenceMs : deadline, &more);
+      if (error == platform::PipedProgram::kTimeIsOver) return is_known ? result : died();
       if (error != 0) return fail(error, u"read error");
+      length += more;
+      result = zop_gui_read_result(message_, connect_string_, {answer, length});
     }
-    return length != 0 ? zop_gui_read_result(message_, connect_string_, {answer, length}) : died();
+    return length != 0 ? result : died();
   }
 
   // The place of the answer is named for the process, so that is held until the place is there.

@@ -60,6 +60,7 @@ TEST_F(FrontEndProcessTest, ReadsEachKindOfAnswerFromThePipe) {
       {u"pieces \"ZOP_ERROR=no screen\n\"", {-1, u"no screen", u""}},
       {u"pieces ZOP_ERROR=" + std::u16string(400, u'x'), {-1, std::u16string(128, u'x'), u""}},
       {u"pieces ZOP_OKAY\n", {1, u"", u""}},
+      {u"pieces ZOP_OK .41 42", {0, u"", u"4142"}},  // and no line end
       {u"/H/a \"b c\" $HOME;x", {0, u"", u"4110|/H/a|b c|$HOME;x"}},
   };
   for (const auto& [arguments, outcome] : cases) {
