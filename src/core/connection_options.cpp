@@ -141,6 +141,11 @@ void zop_request_statistics(ZopCntl& connection) {
   connection.statistics.stat_level = level > 1 ? level & 3 : kStatisticsInTrace;
 }
 
+void zop_use_default_statistics(ZopCntl& connection) {
+  connection.statistics.stat_level = 0;
+  if (zop_settings.statistics_level > 1) zop_request_statistics(connection);
+}
+
 u32 zop_drv_option(ZOP_HANDLE handle, u32 option, u32 value) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return value;

@@ -22,6 +22,8 @@ void zop_set_partner_char_size(ZopCntl& connection, u8 size);
 void zop_use_default_conversion(ZopCntl& connection);
 // Statistics at the level of ZOP_TRACE_STATISTIC, or at the highest when that is 1 or less.
 void zop_request_statistics(ZopCntl& connection);
+// None unless ZOP_TRACE_STATISTIC asks for them on all connections.
+void zop_use_default_statistics(ZopCntl& connection);
 
 // Offers the driver a value and answers what to use. Handshakes are kept in the connection.
 u32 zop_drv_option(ZOP_HANDLE handle, u32 option, u32 value);

@@ -63,7 +63,7 @@ void set_defaults(ZopCntl& connection, const CodePage& own_code_page) {
   connection.delta.off = zop_settings.no_delta;
   connection.delta.trace_level = static_cast<u32>(zop_settings.delta_trace_level);
   set_text(connection.partner.kind, u"3");
-  if (zop_settings.statistics_level > 1) zop_request_statistics(connection);
+  zop_use_default_statistics(connection);
 }
 
 // Handles are given in ascending order, so that a freed one rests for a while: a stale copy of it

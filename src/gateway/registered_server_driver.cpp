@@ -62,12 +62,14 @@ void forget_logon(LogonData& logon) {
   logon = {.scramble_password = logon.scramble_password};
 }
 
-// A caller need not send any of this. What it left out would be that of the one before it, and the
-// enqueue key would go out to it with the reply.
+// A caller need not send any of this. What it left out would be that of the one before it, whose
+// wishes would go on, and the enqueue key would go out to it with the reply.
 void forget_connect_data(ZopCntl& connection) {
   ZopCallStatistics& told = connection.statistics;
   told.caller[0] = told.caller_client[0] = told.remote_program_id[0] = 0;
   told.partner_ip[0] = told.partner_dest[0] = 0;
+  zop_use_default_statistics(connection);
+  connection.exclusive = false;
   connection.enqueue_key[0] = 0;
   zop_release(connection.client_id.bytes);
   connection.client_id = {};
@@ -83,8 +85,18 @@ void forget_connect_data(ZopCntl& connection) {
   partner.code_page_list_complete = false;
 }
 
+// What the caller, or a function that served it, has changed about the connection's characters.
+void forget_conversion(ZopCntl& connection) {
+  if (connection.format.own_code_page_taken) connection.own_code_page[0] = u'*';
+  if (connection.conversion.off) {
+    ZOP_TRACE(connection, u"\n>>>* Convert Flag set to 0 (convert char data)<<<*\n\n");
+  }
+  connection.conversion.off = connection.conversion.set_by_program = false;
+}
+
 // The next caller's header must count as the first, or another code page would seem a change.
 void forget_dialect(ZopCntl& connection) {
+  forget_conversion(connection);
   connection.format = {};
   zop_set_partner_char_size(connection, sizeof(VEM_UC));
   zop_use_default_conversion(connection);
@@ -110,15 +122,6 @@ void forget_last_caller(ZopCntl& connection) {
   connection.uuid = {};
   if (connection.traced) zop_trace_printf(u"UUID:  cosaccepttp reset uuid\n");
   if (!connection.trace_requested) connection.traced = false;
-}
-
-// What the caller has taught the connection about its characters.
-void forget_conversion(ZopCntl& connection) {
-  if (connection.format.own_code_page_taken) connection.own_code_page[0] = u'*';
-  if (connection.conversion.off && !connection.conversion.set_by_program) {
-    connection.conversion.off = false;
-    ZOP_TRACE(connection, u"\n>>>* Convert Flag set to 0 (convert char data)<<<*\n\n");
-  }
 }
 
 // One wait at the gateway. Without a limit it still ends when the idle check is due.

@@ -60,10 +60,14 @@ TEST_F(RegisteredDriverTest, NothingThatACallerHasToldOfItselfIsTakenForTheNextO
   server->client_id = {.bytes = {static_cast<u8*>(zop_resize(nullptr, 8)), 8}};
   server->format.header_received = server->format.tunnels_unicode = true;
   server->format.first_char_size = server->xml_options = 1;
+  server->statistics.stat_level = kStatisticsInTrace;
+  server->conversion.off = server->conversion.set_by_program = true;
   const u32 own_replacement = std::exchange(server->conversion.replacement, u32{0x21});
   ASSERT_EQ(zop_reg_flush_write(block), 0);
   EXPECT_EQ(narrowed(server->statistics.caller), "ADMIN");  // the program may still ask
+  EXPECT_FALSE(server->conversion.off || server->conversion.set_by_program);
 
+  server->exclusive = true;
   EXPECT_EQ(listen(), -1);
   EXPECT_EQ(narrowed(server->statistics.caller), "");
   EXPECT_EQ(narrowed(server->statistics.caller_client), "");
@@ -75,6 +79,8 @@ TEST_F(RegisteredDriverTest, NothingThatACallerHasToldOfItselfIsTakenForTheNextO
   EXPECT_FALSE(server->format.header_received || server->format.tunnels_unicode);
   EXPECT_EQ(server->format.first_char_size, 2);
   EXPECT_EQ(server->xml_options, 0);
+  EXPECT_EQ(server->statistics.stat_level, 0u);
+  EXPECT_FALSE(server->exclusive);
   EXPECT_EQ(server->conversion.replacement, own_replacement);
 
   set_text(server->enqueue_key, u"THE-PROGRAMS");
