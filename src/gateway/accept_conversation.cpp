@@ -1,10 +1,10 @@
 #include "gateway/accept_conversation.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <limits>
 
+#include "core/log_files.h"
 #include "gateway/connect_to_gateway.h"
 #include "gateway/conversation_steps.h"
 #include "gateway/cpic_settings.h"
@@ -57,23 +57,11 @@ u32 start_protection(const VEM_UC* call, CpicConv* conv, u8 role) {
 }
 
 // ---- A registered program --------------------------------------------------------------------
-// A caller may ask for a higher trace level, which holds until the next wait.
-constexpr i32 kOwnLevel = -1;
-constinit std::atomic<i32> level_before_partner = kOwnLevel;
-
-void restore_trace_level() {
-  if (level_before_partner.load(std::memory_order_relaxed) == kOwnLevel) return;
-  const i32 level = level_before_partner.exchange(kOwnLevel);
-  if (level != kOwnLevel) DpTrcSetLevel(level);
-}
-
+// A caller may ask for a higher trace level, which holds until the next wait. It can neither fill a
+// disk nor have a program say on its standard error what travels.
 void follow_trace_wish(i32 wish) {
   if (wish <= 1) return;
-  const i32 level = DpTrcGetLevel();
-  i32 none = kOwnLevel;  // else another thread's partner has raised it, and this is not the own
-  level_before_partner.compare_exchange_strong(none, level);
-  if (level == 0) CpicTrcInit(false, true, wish, true, kAwait);
-  if (DpTrcGetLevel() < wish) DpTrcSetLevel(wish);
+  DpTrcFollowWish(wish, log_files::kUsualSizeLimit);
   TRACE(2, u"%s: partner send trace level %d\n", kAwait, wish);
 }
 
@@ -207,7 +195,7 @@ u32 await_caller(CpicConv* registration, u32 seconds, PassingMessage* message) {
 }
 
 u32 accept_registered(u32 handle, u32 seconds, u8* conversation_id) {
-  restore_trace_level();
+  DpTrcEndWish();
   if (conversation_id == nullptr) return cpic::missing_argument(kAwait, u"convid");
   CpicConv* registration = nullptr;
   if (const u32 code = cpic::find_registration(kAwait, handle, cpic_fn::CM_ACCPTP, &registration)) {

@@ -164,14 +164,21 @@ TEST_F(AcceptConversation, APartnerFillsOpenSettingsButNamesNoLibrary) {
   EXPECT_EQ(VEM_CMUNREGTP(handle, nullptr), 0u);
 }
 
-TEST_F(AcceptConversation, ACallersTraceLevelHoldsUntilTheNextWait) {
+TEST_F(AcceptConversation, ACallersTraceLevelHoldsInATraceFileUntilTheNextWait) {
   handle = register_orders();
+  ASSERT_EQ(accept(with(passing(), 11, "\2")), 0u);
+  EXPECT_EQ(DpTrcGetLevel(), 0);  // or all would go to standard error
+  STIDEAL(STISearchConv(id, 0));
+  std::FILE* const file = std::tmpfile();
+  DpTrcSetFile(file);
   ASSERT_EQ(accept(with(passing(), 11, "\2")), 0u);
   EXPECT_EQ(DpTrcGetLevel(), 2);
   STIDEAL(STISearchConv(id, 0));
   EXPECT_EQ(VEM_CMACCPTP(handle, 0, id, nullptr), CM_VEM_TIMEOUT_RETRY);
   EXPECT_EQ(DpTrcGetLevel(), 0);
   EXPECT_EQ(VEM_CMUNREGTP(handle, nullptr), 0u);
+  DpTrcSetFile(nullptr);
+  std::fclose(file);
 }
 
 TEST_F(AcceptConversation, AStartedProgramCallsItsGatewayBack) {

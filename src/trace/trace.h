@@ -42,6 +42,11 @@ i32 DpTrcGetLevel();
 void DpTrcSetFile(DpHandle hdl);  // the default handle
 DpHandle DpTrcGetFile();
 
+// A higher level that somebody outside asks for. It ends with the next DpTrcSetLevel, or once it
+// has filled a trace file up to that size. Standard error gets none of it.
+void DpTrcFollowWish(i32 level, i64 largest_file);
+void DpTrcEndWish();
+
 // ---- Writers ---------------------------------------------------------------------------------
 // Called with the lock held. V takes an argument list, A an 8-bit format and 8-bit texts. Most
 // begin with a time line when the second has changed, and a thread tag.

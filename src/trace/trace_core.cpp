@@ -32,7 +32,32 @@ bool DpLockInit() { return true; }
 
 i32 DpLockCount() { return lock_count; }
 
-void DpTrcSetLevel(i32 level) { DpTraceLevel = level; }
+namespace {
+constexpr i32 kNoWish = -1;
+// Both under the lock.
+constinit i32 level_before_wish = kNoWish;
+constinit i64 largest_file_of_wish = 0;
+}  // namespace
+
+void DpTrcSetLevel(i32 level) {
+  const trace::LockGuard lock;
+  level_before_wish = kNoWish;
+  DpTraceLevel = level;
+}
+
+void DpTrcFollowWish(i32 level, i64 largest_file) {
+  const trace::LockGuard lock;
+  if (level <= DpTraceLevel) return;
+  if (level_before_wish == kNoWish) level_before_wish = DpTraceLevel;
+  largest_file_of_wish = largest_file;
+  DpTraceLevel = level;
+}
+
+void DpTrcEndWish() {
+  const trace::LockGuard lock;
+  if (level_before_wish != kNoWish) DpTrcSetLevel(level_before_wish);
+}
+
 i32 DpTrcGetLevel() { return DpTraceLevel; }
 
 void DpTrcSetFile(DpHandle hdl) {
@@ -98,6 +123,15 @@ std::FILE* thread_stream() {
 std::FILE* notice_stream() { return main_file != nullptr ? main_file : stderr; }
 
 // ---- Handles ---------------------------------------------------------------------------------
+bool Target::hides(i32 level) const {
+  if (letter() != 0 && component->level < level) return true;
+  if (level_before_wish == kNoWish) return false;
+  const i64 size = stream != stderr ? std::ftell(stream) : -1;  // of a pipe -1 too
+  if (size >= 0 && size < largest_file_of_wish) return false;
+  DpTrcEndWish();
+  return DpTraceLevel < level;
+}
+
 Target resolve(DpHandle hdl) {
   if (hdl == nullptr) return {stderr, nullptr};
   const auto distance =

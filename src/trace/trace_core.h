@@ -84,8 +84,9 @@ struct Target {
 
   VEM_UC letter() const { return component != nullptr ? component->letter : u'\0'; }
   i32 indent() const { return component != nullptr ? component->indent : 0; }
-  // Whether a component with a letter leaves out lines of this level.
-  bool hides(i32 level) const { return letter() != 0 && component->level < level; }
+  // Whether a component with a letter leaves out lines of this level, or only somebody's wish has
+  // asked for them and it ends here.
+  bool hides(i32 level) const;
 };
 Target resolve(DpHandle hdl);
 

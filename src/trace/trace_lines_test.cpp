@@ -78,6 +78,25 @@ TEST_F(TraceTest, component_shows_lines_up_to_its_own_level) {
   EXPECT_EQ(file.written(), "");
 }
 
+TEST_F(TraceTest, somebodys_wish_fills_a_file_only_to_its_limit_and_leaves_standard_error_alone) {
+  const auto write = [](DpHandle hdl) { TRACE_TO(hdl, 3, u"%s", u"0123456789\n"); };
+  write(file.stream);
+  DpTrcFollowWish(3, std::ftell(file.stream) + 2 * (tag.size() + 11));
+  for (int i = 0; i < 5; ++i) write(file.stream);
+  EXPECT_EQ(file.written(), tag + "0123456789\n" + tag + "0123456789\n");
+  EXPECT_EQ(DpTrcGetLevel(), 2);
+
+  testing::internal::CaptureStderr();
+  DpTrcFollowWish(3, INT64_MAX);
+  write(nullptr);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+
+  DpTrcFollowWish(3, INT64_MAX);
+  DpTrcSetLevel(1);  // the program's own decision stays
+  DpTrcEndWish();
+  EXPECT_EQ(DpTrcGetLevel(), 1);
+}
+
 TEST_F(TraceTest, long_lines_are_cut) {
   const std::u16string text(9000, u'x');
   const std::string warning = "\n*** WARNING => data was truncated\n";
