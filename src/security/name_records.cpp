@@ -1,6 +1,7 @@
 #include "security/name_records.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "security/security_errors.h"
 
@@ -117,6 +118,8 @@ i32 QapPSetName(u32 type, const void* bytes, std::size_t length, QapNameRec* rec
   const auto* const row = std::ranges::find(kPrintableTypes, type, &PrintableType::type);
   if (row == std::end(kPrintableTypes)) return QAPERR_INVALID_NAMETYPE;
   if (kQapNamePrefix + length >= kQapNameSize) return QAPERR_NAME_TOO_LONG;
+  // The text would end there, and be another's name.
+  if (length != 0 && std::memchr(bytes, 0, length) != nullptr) return QAPERR_INVALID_NAME;
   record->type = type;
   record->text[0] = row->letter;
   record->text[1] = ':';

@@ -85,6 +85,7 @@ TEST_F(Names, KeysAreChecked) {
       {""s, QAPERR_FUNC_ARGS},
       {"\0"s, QAPERR_INVALID_NAME},
       {"\0\2"s, QAPERR_GSSAPI},
+      {"\0\2\4\1bob\0by"s, QAPERR_INVALID_NAME},
       {"\2\0\4\1bob"s, QAPERR_UNKNOWN_MECH},
       {"\0\2\4\1"s + std::string(254, 'a'), QAPERR_NAME_TOO_LONG},
       {"\0\2\4\1"s + std::string(1020, 'a'), QAPERR_NAME_TOO_LONG},
@@ -169,8 +170,7 @@ TEST_F(Names, ThePartnerIsToldOnceItIsKnown) {
 }
 
 TEST_F(Names, In16Bits) {
-  ASSERT_EQ(QapSetMyNameU(session, u"p:j\u00F6rg"), QAP_OK);
-  EXPECT_EQ(own_name(), "p:j#rg");
+  ASSERT_EQ(QapSetMyNameU(session, u"p:j#rg"), QAP_OK);
   const VEM_UC *own, *converted;
   const u8* key;
   u32 length, lifetime;
@@ -179,6 +179,14 @@ TEST_F(Names, In16Bits) {
   ASSERT_EQ(QapAclKeyToNameU(key, length, &converted), QAP_OK);
   EXPECT_EQ(own, u"p:j#rg"sv);
   EXPECT_EQ(converted, u"p:bob"sv);
+
+  const std::u16string too_long = u"p:" + std::u16string(254, u'a');
+  for (const auto& [name, code] : {std::pair(u"p:j\u00F6rg", QAPERR_INVALID_NAME),
+                                   {too_long.c_str(), QAPERR_NAME_TOO_LONG}}) {
+    EXPECT_EQ(QapSetMyNameU(session, name), code);
+    EXPECT_EQ(QapNameToAclKeyU(name, &key, &length), code);
+    EXPECT_EQ(QapSessionInitiatorU(session, 1, 0, name), code);
+  }
 
   VEM_UC buffer[7];
   EXPECT_EQ(QapAclKeyToNameU_r(key, length, buffer, 5), QAPERR_BUFFER_TOO_SMALL);

@@ -12,7 +12,7 @@ namespace {
 constexpr std::size_t kLibraryNameSize = 1024;
 constexpr std::size_t kErrorTextSize = 128;
 
-// An argument as 8-bit text, cut to fit; null stays null.
+// A path as 8-bit text, cut to fit; null stays null.
 template <std::size_t size = kQapNameSize>
 class Narrowed {
  public:
@@ -26,6 +26,19 @@ class Narrowed {
   bool given_;
   char text_[size] = {};
 };
+
+// For a call that takes somebody's name. Cut, or with a '#' for a character, it would be another's.
+template <class Call>
+i32 with_name(const VEM_UC* name, Call call) {
+  if (name == nullptr) return call(nullptr);
+  char text[kQapNameSize] = {};
+  const std::u16string_view units = name;
+  if (units.size() >= kQapNameSize) return QAPERR_NAME_TOO_LONG;
+  if (rscpa7_u16_to_bytes_chk(text, name, static_cast<i32>(units.size())) != 0) {
+    return QAPERR_INVALID_NAME;
+  }
+  return call(text);
+}
 
 // For a call that hands out the text of a name record: the copy lies in the same record.
 template <class Call>
@@ -89,11 +102,15 @@ i32 QapGetParamU(i32 type, const void** value, u32* length) {
 }
 
 i32 QapSessionInitiatorU(QAP_HDL* session, u32 auth_type, u32 size_hint, const VEM_UC* target) {
-  return QapSessionInitiator(session, auth_type, size_hint, Narrowed(target));
+  return with_name(target, [&](const char* name) {
+    return QapSessionInitiator(session, auth_type, size_hint, name);
+  });
 }
 
 i32 QapSessionAcceptFromU(QAP_HDL* session, u32 size_hint, const VEM_UC* partner) {
-  return QapSessionAcceptFrom(session, size_hint, Narrowed(partner));
+  return with_name(partner, [&](const char* name) {
+    return QapSessionAcceptFrom(session, size_hint, name);
+  });
 }
 
 i32 QapGetIdentityU(QAP_HDL* session, VEM_UC* buffer, u32 size, u32 role, u8 check, u32* lifetime) {
@@ -115,7 +132,7 @@ i32 QapGetPeerAdapterNameU(QAP_HDL* session, VEM_UC* buffer, u32 size) {
 }
 
 i32 QapSetMyNameU(QAP_HDL* session, const VEM_UC* name) {
-  return QapSetMyName(session, Narrowed(name));
+  return with_name(name, [&](const char* text) { return QapSetMyName(session, text); });
 }
 
 i32 QapGetMyNameU(QAP_HDL* session, const VEM_UC** name) {
@@ -143,11 +160,13 @@ i32 QapAclKeyToNameU_r(const u8* key, u32 length, VEM_UC* buffer, u32 size) {
 }
 
 i32 QapNameToAclKeyU(const VEM_UC* name, const u8** key, u32* length) {
-  return QapNameToAclKey(Narrowed(name), key, length);
+  return with_name(name, [&](const char* text) { return QapNameToAclKey(text, key, length); });
 }
 
 i32 QapNameToAclKeyU_r(const VEM_UC* name, u8* buffer, u32 size, u32* length) {
-  return QapNameToAclKey_r(Narrowed(name), buffer, size, length);
+  return with_name(name, [&](const char* text) {
+    return QapNameToAclKey_r(text, buffer, size, length);
+  });
 }
 
 const VEM_UC* QapErrNameU(i32 code) {
