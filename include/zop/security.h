@@ -31,8 +31,8 @@ extern "C" {
  * signs. With -Q 1 anybody on the way can call in a client's name, whatever that client asks for.
  * QAP_MYNAME= and -S choose among the own credentials; a server needs -S if its process is a client
  * too. A process loads one library, the first that works. A program that has loaded Kerberos before
- * this library must end its threads' protected calls before main returns. Names are ASCII: any
- * other character in a given name counts as '#'.
+ * this library must end its threads' protected calls before main returns. Names are ASCII: a given
+ * name with any other character is refused.
  *
  * A server takes every client that can prove its name: what it may do is for the program to decide.
  * No trace shows the values of a protected connection. */
@@ -60,7 +60,11 @@ ZOP_API ZOP_RC ZopQapAclKeyToNameU(const VEM_UC* qap_lib, const uint8_t* key, ui
 /* ---- What a server allows ------------------------------------------------------------------- */
 
 /* Has every call of a connection judged before it is served, also those of the library's own
- * functions and those inside a transactional unit. Client and user are the caller's word.
+ * functions and those inside a transactional unit. If the unit names another user than the caller,
+ * its calls are judged for both.
+ * Client and user are the caller's word, and the programs that call with this library (TYPE=E) all
+ * arrive as 000 and QALPOM. To tell them apart, protect the connection and ask ZopQapPartnerNameU.
+ * On a client both are empty: the server that calls it back has not signed on.
  * Takes       the judge (callbacks.h), or NULL for none.
  * Answers     ZOP_OK, ZOP_CALL_NOT_SUPPORTED for handle 0, or ZOP_INVALID_HANDLE. */
 ZOP_API ZOP_RC ZopInstallExternalLogonHandlerU(ZOP_HANDLE connection, ZOP_ON_LOGON handler);

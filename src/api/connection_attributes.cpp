@@ -49,7 +49,7 @@ void describe_system(ZOP_ATTRIBUTES& record, const PartnerIdentity& partner) {
   set_text(record.sysid, kind == kSystem || kind == kEarlierSystem ? id : u"(extern)");
 }
 
-void describe_logon(ZOP_ATTRIBUTES& record, const ZopCntl& connection) {
+void describe_logon(ZOP_ATTRIBUTES& record, const ZopCntl& connection, const LogonData& logon) {
   const VEM_UC kind = connection.partner.kind[0];
   if (kind != kSystem && kind != kEarlierSystem) {
     set_blanks(record.client);
@@ -58,12 +58,11 @@ void describe_logon(ZOP_ATTRIBUTES& record, const ZopCntl& connection) {
     set_blanks(record.iso_language);
     return;
   }
-  const auto callers_or_own = [&](const auto& callers, const auto& own) {
-    return connection.role != kRoleClient && !is_unset(callers) ? text_of(callers) : text_of(own);
-  };
-  const LogonData& logon = connection.logon;
-  set_text(record.client, callers_or_own(connection.statistics.caller_client, logon.client));
-  set_text(record.user, callers_or_own(connection.statistics.caller, logon.user));
+  // The two belong together: the client of one and the user of the other would be a third person.
+  const ZopCallStatistics& told = connection.statistics;
+  const bool names_caller = connection.role != kRoleClient && !is_unset(told.caller);
+  set_text(record.client, names_caller ? text_of(told.caller_client) : text_of(logon.client));
+  set_text(record.user, names_caller ? text_of(told.caller) : text_of(logon.user));
   set_text(record.language, text_of(logon.language));
   zop_key_to_iso_lang(record.language, record.iso_language);
 }
@@ -77,7 +76,7 @@ void describe_format(ZOP_ATTRIBUTES& record, const ZopCntl& connection) {
   record.partner_char_size[0] = u'0' + format.first_char_size;
 }
 
-void describe(ZOP_ATTRIBUTES& record, ZopCntl& connection, const ZopCntl& outer) {
+void describe(ZOP_ATTRIBUTES& record, const ZopCntl& connection, const ZopCntl& outer) {
   const PartnerIdentity& partner = connection.partner;
   u32 host_units;
   const VEM_UC* const own_host = zop_init_hook_slot(&host_units);
@@ -85,7 +84,7 @@ void describe(ZOP_ATTRIBUTES& record, ZopCntl& connection, const ZopCntl& outer)
   set_text(record.own_host, text_within(own_host, host_units));
   set_text(record.partner_host, text_of(partner.host));
   describe_system(record, partner);
-  describe_logon(record, connection);
+  describe_logon(record, connection, outer.logon);
   describe_format(record, connection);
   record.trace[0] = zop_is_trace_on(connection) ? u'X' : u' ';
   record.role[0] = connection.role;
@@ -94,7 +93,9 @@ void describe(ZOP_ATTRIBUTES& record, ZopCntl& connection, const ZopCntl& outer)
   record.partner_type[0] = partner.kind[0];
   set_text(record.partner_release, text_of(partner.release));
   set_text(record.kernel_release, text_of(partner.kernel_release));
-  set_text(record.conversation_id, zop_driver_text(zop_driver_info(connection)).data());
+  if (ZopCntl* const carrier = zop_carrier_of(connection.handle)) {
+    set_text(record.conversation_id, zop_driver_text(zop_driver_info(*carrier)).data());
+  }
   record.password_state[0] = password_letter(connection);
   store_text(record.program_name, std::size(record.program_name),
              text_of(connection.statistics.remote_program_id), 0);
@@ -109,6 +110,16 @@ ZOP_HANDLE zopOrgHandle(ZOP_HANDLE handle) {
   ZOP_TRACE(handle, u"\n  >>>> zopOrgHandle [%u]\n", handle);
   ZOP_TRACE(handle, u"\n  <<<< zopOrgHandle returned [%u]\n", outer);
   return outer;
+}
+
+// The count is bounded since a closed connection's handle may be an inner one's by now.
+ZopCntl* zop_carrier_of(ZOP_HANDLE handle) {
+  ZopCntl* connection = zop_get_cntl(handle);
+  for (u32 depth = 0; connection && connection->outer_handle != 0 && depth < kDeepestUnit;
+       ++depth) {
+    connection = zop_get_cntl(connection->outer_handle);
+  }
+  return connection;
 }
 
 ZOP_RC ZopGetAttributesU(ZOP_HANDLE handle, ZOP_ATTRIBUTES* attributes) {

@@ -14,6 +14,7 @@ class ConnectionAttributes : public LibraryTest {
     set_text(connection.logon.user, u"OWN");
     set_text(connection.logon.language, u"D");
     set_text(connection.statistics.caller, u"CALLER");
+    set_text(connection.statistics.caller_client, u"200");
     connection.partner.system_number = 7;
     connection.role = kRoleClient;
   }
@@ -55,7 +56,7 @@ TEST_F(ConnectionAttributes, OfAServerNameTheCallerWhereItHasTold) {
   connection.role = kRoleServer;
   const ZOP_ATTRIBUTES a = attributes_as(u"2");
   EXPECT_EQ(text_of(a.user), u"CALLER");
-  EXPECT_EQ(text_of(a.client), u"100");
+  EXPECT_EQ(text_of(a.client), u"200");
   EXPECT_EQ(text_of(a.sysid), u"applicat");
   EXPECT_EQ(text_of(a.systnr), u"  ");
 }

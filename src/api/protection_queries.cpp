@@ -3,7 +3,6 @@
 
 #include "api/connection_attributes.h"
 #include "core/call_trace.h"
-#include "core/playback_driver.h"
 #include "gateway/driver_services.h"
 #include "platform/notices.h"
 #include "zop/security.h"
@@ -12,16 +11,6 @@ namespace {
 
 i32 as_size(u32 size) { return static_cast<i32>(std::min<u32>(size, INT32_MAX)); }
 
-// The connection that has the conversation: a unit, and a unit inside that, is replayed on one that
-// has none. The count is bounded since a closed connection's handle may be an inner one's by now.
-const ZopCntl* carrier_of(ZOP_HANDLE handle) {
-  const ZopCntl* outer = zop_get_cntl(zopOrgHandle(handle));
-  for (u32 depth = 1; outer && outer->outer_handle != 0 && depth < kDeepestUnit; ++depth) {
-    outer = zop_get_cntl(outer->outer_handle);
-  }
-  return outer;
-}
-
 // The query gets that connection, and answers 0 or 1.
 template <class Query>
 ZOP_RC ask(ZOP_HANDLE handle, const VEM_UC* api_name, bool has_places, Query query) {
@@ -29,7 +18,7 @@ ZOP_RC ask(ZOP_HANDLE handle, const VEM_UC* api_name, bool has_places, Query que
     if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
     if (!zop_owner_check(handle)) return ZOP_NOT_OWNER;
     if (!has_places) return ZOP_INVALID_PARAMETER;
-    const ZopCntl* const outer = carrier_of(handle);
+    const ZopCntl* const outer = zop_carrier_of(handle);
     return outer != nullptr && query(*outer) == 0 ? ZOP_OK : ZOP_FAILURE;
   };
   return zop_trace_return(handle, api_name, answer(), nullptr, kAskIfTraced);

@@ -8,6 +8,7 @@
 #include "call/table_deltas.h"
 #include "core/connection_errors.h"
 #include "core/connection_memory.h"
+#include "core/playback_driver.h"
 #include "core/receive_loop.h"
 #include "core/thread_block.h"
 
@@ -15,14 +16,12 @@ namespace {
 
 // ---- Reading a head -----------------------------------------------------------------------------
 
-// *sign_on gets the LogonField bits of what has come.
-GetCode read_with_sign_on(ZOP_HANDLE handle, ZopRecvDesc& head, u32* sign_on) {
+GetCode read_with_sign_on(ZOP_HANDLE handle, ZopRecvDesc& head) {
   ZopLogonData logon = {};
   head.logon_callback = zop_read_logon_data;
   head.logon = &logon;
   const GetCode code = ox_zopget(handle, kPhaseCallHead, &head);
   head.logon = nullptr;
-  *sign_on = logon.received;
   zop_wipe(&logon, sizeof logon);
   return code;
 }
@@ -33,31 +32,28 @@ GetCode read_head(ZopCntl& connection) {
   VEM_UC name[std::size(IncomingCall{}.name)];
   ZopRecvDesc head;
   head.function_name = name;
-  u32 sign_on = 0;
+  call.told = 0;
   const GetCode code = connection.logon_handler != nullptr
-                           ? read_with_sign_on(connection.handle, head, &sign_on)
+                           ? read_with_sign_on(connection.handle, head)
                            : ox_zopget(connection.handle, kPhaseCallHead, &head);
   if (code != ZOPGET_OK) return code;
   const TextView text = text_within(name, std::min<std::size_t>(head.name_length, std::size(name)));
   call.name_length = static_cast<u32>(text.copy(call.name, text.size()));
-  call.sign_on = sign_on;
+  zop_forget_untold(connection);
   delta_call_arrived(connection.handle);
   call.allowed_length = IncomingCall::kNotAllowed;
   return ZOPGET_OK;
 }
 
-// Who calls, as the head has told the connection. A recorded call has no sign-on of its own: its
-// connection knows that of the call which brought it.
+// Who has signed on. On a client that is the program itself, and nobody who calls it back has.
 ZopLogonData caller_of(const ZopCntl& connection) {
-  const u32 known = connection.type == kTypePlayback ? ~0u : connection.incoming.sign_on;
-  const LogonData& told = connection.logon;
   ZopLogonData caller = {};
-  if (known & kLogonClient) std::copy_n(told.client, std::size(caller.client), caller.client);
-  if (known & kLogonLanguage) caller.language[0] = told.language[0];
-  if (known & kLogonUser) std::copy_n(told.user, std::size(caller.user), caller.user);
-  if (known & kLogonTransaction) {
-    std::copy_n(told.transaction, std::size(caller.transaction), caller.transaction);
-  }
+  if (connection.role == kRoleClient) return caller;
+  const LogonData& told = connection.logon;
+  std::copy_n(told.client, std::size(caller.client), caller.client);
+  std::copy_n(told.language, std::size(caller.language), caller.language);
+  std::copy_n(told.user, std::size(caller.user), caller.user);
+  std::copy_n(told.transaction, std::size(caller.transaction), caller.transaction);
   return caller;
 }
 
@@ -66,10 +62,19 @@ bool is_allowed(ZopCntl& connection, TextView name) {
   if (connection.logon_handler == nullptr) return true;
   if (connection.incoming.allowed_length == name.size()) return true;
   const ConnectionRef ref = ConnectionRef::of(connection);
-  const ZopLogonData caller = caller_of(connection);
+  ZopLogonData caller = caller_of(connection);
   const u32 bytes = static_cast<u32>(name.size() * sizeof(VEM_UC));
-  if (zop_external_auth_check(ref.handle, &caller, name.data(), bytes) != 0) return false;
-  if (ref.get() == nullptr) return false;  // the handler has closed it
+  const auto is_let_in = [&] {
+    return zop_external_auth_check(ref.handle, &caller, name.data(), bytes) == 0 &&
+           ref.get() != nullptr;  // or the handler has closed it
+  };
+  if (!is_let_in()) return false;
+  // A unit may say that it comes from somebody else, who must then be let in too.
+  if (const TextView user = zop_unit_user(connection);
+      !user.empty() && user != without_trailing_blanks(text_of(caller.user))) {
+    set_padded(caller.user, user);
+    if (!is_let_in()) return false;
+  }
   connection.incoming.allowed_length = static_cast<u32>(name.size());
   return true;
 }

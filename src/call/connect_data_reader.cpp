@@ -12,6 +12,8 @@ namespace {
 
 constexpr i32 kUuidsUnchecked = 2;  // as ZOP_NO_UUID_CHECK
 
+bool tells_who(u32 id) { return id <= kIdKernelRelease || id == kIdProgramName; }
+
 // A name of the form host_SID_00 tells more of a partner, as far as that is not known yet.
 void note_partner_host(ZOP_HANDLE handle, const VEM_UC* text, u32 units) {
   zop_stx_set_cdest(handle, text, units);
@@ -135,6 +137,11 @@ GetCode zop_read_connect_data(ZOP_HANDLE handle, u32 id, u32 length, bool* skip)
   ZopCntl* found = zop_get_cntl(handle);
   if (!found) return not_referenced(handle, u"zop_read_connect_data");
   ZopCntl& connection = *found;
+  if (connection.type == kTypePlayback && tells_who(id)) {
+    *skip = true;  // the unit's partner is the one that has brought it
+    return ZOPGET_OK;
+  }
+  connection.incoming.told |= zop_field_of_caller(id);
   switch (id) {
     case kIdDestination:
       return pass_text<128>(connection, length, zop_stx_set_dest);

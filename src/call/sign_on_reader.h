@@ -1,6 +1,7 @@
 // sign_on_reader.h
-// Who calls: the sign-on containers in the head of a call. The texts go into the connection, and
-// for a program that checks logons into a ZopLogonData too.
+// Who calls: the sign-on containers in the head of a call. The texts go into the connection (see
+// "Who is who" in core/control_block.h), and for a program that checks logons into a ZopLogonData
+// too.
 #pragma once
 
 #include "call/receive_descriptor.h"
@@ -71,8 +72,15 @@ struct ZopLogonData {
   RawLogonText<64> raw_trusted_name;
 };
 
+// The LogonField bit for the containers that name a caller, else 0. A head collects them in
+// connection.incoming.told.
+u32 zop_field_of_caller(u32 id);
+// At the end of a head. Whoever signs on replaces the one before as a whole: what has not been told
+// now is forgotten. A head without a sign-on is a further call of the same caller.
+void zop_forget_untold(ZopCntl& connection);
+
 // Hands the container to the descriptor's logon callback, or else stores it in the connection. Sets
-// *skip when it has left the data unread.
+// *skip when it has left the data unread, as on connections that have no caller of their own.
 GetCode zop_read_connect_part(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 length,
                               bool* skip);
 

@@ -447,6 +447,7 @@ TEST_P(RecordedCalls, AreJudgedAsTheCallerWhoBroughtThem) {
   block_of(outer).logon_handler = [](ZOP_HANDLE, const ZOP_AUTHORITY* call, VEM_UC*) {
     return i32{TextView(call->user) != u"ALICE"};
   };
+  block_of(outer).role = kRoleServer;
   set_text(block_of(outer).logon.user, u"EVE");
   EXPECT_EQ(replay(), ZOP_FAILURE);
   EXPECT_TRUE(seen.empty());

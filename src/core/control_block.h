@@ -114,6 +114,31 @@ struct ConversionOptions {
   bool set_by_program;  // and so the partner is told
 };
 
+// ---- Who is who --------------------------------------------------------------------------------
+//
+// What a server knows of its caller. All but the last two rows are the caller's mere word.
+//
+//   what                where it stands                 told by           who asks for it
+//   who has signed on   logon: client, user, language,  sign-on in the    the logon handler,
+//                       transaction                     head of a call    ZopStatisticU
+//   for whom a system   statistics: caller_client,      connect data,     ZopGetAttributesU, which
+//   calls               caller                          sign-on           else names the one above
+//   trusted logon,      logon: trusted_kind and so on,  sign-on           nobody yet
+//   credentials         ticket, certificate
+//   which system or     partner; statistics:            connect data      ZopGetAttributesU
+//   program             remote_program_id, partner_ip
+//   the conversation    the driver's block              the gateway       ZopGetAttributesU
+//   its proved name     the conversation's session      src/security/     ZopQapPartnerNameU
+//
+// In a further call    all of it stays. Whoever signs on anew replaces the first two rows as a
+//                      whole (zop_forget_untold).
+// For the next caller  of a registered server nothing is left (registered_server_driver.cpp).
+// In a unit            it is that of the connection which has brought it, whatever the recorded
+//                      calls say. A user in the STATE table takes the place of statistics.caller,
+//                      and the logon handler must let both in (playback_driver.cpp).
+// In a call back       the server is the partner and has not signed on. The client's logon is its
+//                      own.
+
 // Whether a partner describes its structures for all sizes of characters. It is asked once.
 enum class UnicodeMetadata : u8 { kNotProbed, kOffered, kNotOffered };
 
@@ -137,7 +162,7 @@ struct PartnerIdentity {
   UnicodeMetadata unicode_metadata;
 };
 
-// A client's own sign-on, or on a server the one that it received.
+// A client's own sign-on, or that of a server's caller.
 struct LogonData {
   VEM_UC client[4];
   VEM_UC user[13];
@@ -237,7 +262,7 @@ struct IncomingCall {
   bool put_back;  // the next who asks for a name gets this one
   u32 name_length;
   u32 allowed_length;  // of the name as the logon handler has seen it
-  u32 sign_on;         // for that handler: which parts of one came with this call
+  u32 told;            // which parts of its caller's identity the head has told
   VEM_UC name[512];    // without a terminator
 };
 

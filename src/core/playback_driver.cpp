@@ -150,17 +150,33 @@ void prepare_recording(ZopCntl& playback, ZopCntl& outer) {
   }
 }
 
-void copy_identity(ZopCntl& playback, const ZopCntl& outer) {
-  const ZopCallStatistics& told = outer.statistics;
-  const VEM_UC* unit_user = zop_get_globals()->playback_user;
-  LogonData& logon = playback.logon;
-  set_text(logon.client, is_unset(told.caller_client) ? outer.logon.client : told.caller_client);
-  set_text(logon.user, unit_user[0] != 0       ? unit_user
-                       : is_unset(told.caller) ? outer.logon.user
-                                               : told.caller);
-  set_text(logon.language, outer.logon.language);
-  set_text(playback.partner.name, outer.partner.name);
-  playback.partner.name_length = outer.partner.name_length;
+void copy_partner(ZopCntl& playback, const ZopCntl& outer) {
+  playback.partner = outer.partner;
+  playback.partner.code_page_list = {};  // the outer connection frees it
+  playback.partner.code_page_list_complete = false;
+  set_text(playback.own_kind, outer.own_kind);
+  set_text(playback.own_release, outer.own_release);
+  playback.conversation_id = outer.conversation_id;
+  ZopCallStatistics& told = playback.statistics;
+  set_text(told.partner_ip, outer.statistics.partner_ip);
+  set_text(told.partner_dest, outer.statistics.partner_dest);
+  set_text(told.remote_program_id, outer.statistics.remote_program_id);
+}
+
+void copy_caller(ZopCntl& playback, const ZopCntl& outer) {
+  if (outer.role != kRoleClient) {
+    set_text(playback.logon.client, outer.logon.client);
+    set_text(playback.logon.user, outer.logon.user);
+    set_text(playback.logon.language, outer.logon.language);
+    set_text(playback.logon.transaction, outer.logon.transaction);
+  }
+  ZopCallStatistics& told = playback.statistics;
+  set_text(told.caller, outer.statistics.caller);
+  set_text(told.caller_client, outer.statistics.caller_client);
+  if (const TextView user = zop_unit_user(playback); !user.empty()) {
+    if (is_unset(told.caller)) set_text(told.caller_client, outer.logon.client);
+    set_text(told.caller, user);
+  }
   // Or a partner could ship the very call that it is refused.
   playback.logon_handler = outer.logon_handler;
 }
@@ -172,7 +188,8 @@ void prepare_replay(ZopCntl& playback, const ZopCntl& outer) {
   if (has_own_code_page(outer)) playback.own_code_page = outer.own_code_page;
   copy_partner_format(playback, outer);
   copy_options(playback, outer);
-  copy_identity(playback, outer);
+  copy_partner(playback, outer);
+  copy_caller(playback, outer);
   if (outer.type == kTypeChannel || outer.type == kTypeFrontEndChannel) {
     ox_drvstate(&playback.driver, kEventTypeInformation);
   }
@@ -254,6 +271,11 @@ ZOP_RC ox_ZopPlaybackCall(const VEM_UC* function, const ZOP_PARAMETER* parameter
               play.play_prefix);
   if (ZopCntl* outer = zop_get_cntl(outer_handle)) prepare_recording(*connection, *outer);
   return zop_hooks.call(connection->handle, function, parameters, tables);
+}
+
+TextView zop_unit_user(const ZopCntl& connection) {
+  if (connection.type != kTypePlayback || connection.unit.state == nullptr) return u"";
+  return without_trailing_blanks(text_of(zop_get_globals()->playback_user));
 }
 
 ZOP_HANDLE ox_ZopPlaybackOrgHandle(ZOP_HANDLE handle) {

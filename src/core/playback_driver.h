@@ -31,5 +31,9 @@ ZOP_RC ox_ZopPlaybackCall(const VEM_UC* function, const ZOP_PARAMETER* parameter
                           ZOP_TABLE* tables, ITAB_H table, const void* prefix, u32 prefix_length,
                           ZOP_HANDLE outer_handle);
 
+// For whom the unit that this connection replays was made, as its STATE table says. Empty when that
+// says nothing, and for any other connection.
+TextView zop_unit_user(const ZopCntl& connection);
+
 // The connection that brought what this one replays; 0 for any other.
 ZOP_HANDLE ox_ZopPlaybackOrgHandle(ZOP_HANDLE handle);

@@ -169,6 +169,7 @@ TEST_F(PlaybackDriver, UnitsThatShipUnitsDoNotUseUpTheStack) {
 TEST_F(PlaybackDriver, AReplayedCallComesFromWhoeverShippedIt) {
   record(10);
   ZopCntl& shipper = block_of(outer);
+  set_text(shipper.partner.kind, u"E");
   set_text(shipper.logon.client, u"001");
   set_text(shipper.logon.user, u"LOGON");
   shipper.logon_handler = [](ZOP_HANDLE, const ZOP_AUTHORITY*, VEM_UC*) { return 1; };
@@ -176,7 +177,9 @@ TEST_F(PlaybackDriver, AReplayedCallComesFromWhoeverShippedIt) {
   shipper.format.char_size = 1;
   std::vector<std::u16string> seen;
   function = [&](ZopCntl& playback) {
-    seen.push_back(playback.logon.client + std::u16string(playback.logon.user));
+    seen.push_back(playback.logon.user + (u" for " + std::u16string(playback.statistics.caller)) +
+                   playback.statistics.caller_client);
+    EXPECT_EQ(TextView(playback.partner.kind), u"E");
     EXPECT_EQ(ox_ZopPlaybackOrgHandle(playback.handle), outer);
     EXPECT_EQ(playback.outer_handle, outer);
     EXPECT_EQ(playback.logon_handler, shipper.logon_handler);
@@ -186,12 +189,15 @@ TEST_F(PlaybackDriver, AReplayedCallComesFromWhoeverShippedIt) {
     EXPECT_TRUE(playback.delta.off);
   };
   replay();
+  set_text(zop_get_globals()->playback_user, u"UNIT");
+  replay();
   set_text(shipper.statistics.caller_client, u"002");
   set_text(shipper.statistics.caller, u"CALLER");
   replay();
-  set_text(zop_get_globals()->playback_user, u"UNIT");
+  set_text(zop_get_globals()->playback_user, u"");
   replay();
-  EXPECT_EQ(seen, (std::vector<std::u16string>{u"001LOGON", u"002CALLER", u"002UNIT"}));
+  EXPECT_EQ(seen, (std::vector<std::u16string>{u"LOGON for ", u"LOGON for UNIT001",
+                                               u"LOGON for UNIT002", u"LOGON for CALLER002"}));
   EXPECT_EQ(ox_ZopPlaybackOrgHandle(outer), 0u);
 }
 
