@@ -68,9 +68,11 @@ ZOP_API ZOP_RC ZopStaInitU(const VEM_UC* application, uint32_t statistics_on, ui
  * Answers and connection: as ZopSendDataU. */
 ZOP_API ZOP_RC ZopSendSystemInfoU(ZOP_HANDLE connection);
 
-/* Sends the developer trace of all threads, which the network and the gateway's layer write, into a
- * stream, in place of an earlier one. It must stay open while the library is loaded.
- * Answers     1, or 0 when the stream has not been taken. */
+/* Sends the calling thread's developer trace, which the network and the gateway's layer write, into
+ * a stream, in place of an earlier one. The other threads' goes on to where it went: to standard
+ * error, unless CPIC_TRACE has opened a file.
+ * Takes       a stream that stays open until the thread's last call, or NULL to give it back.
+ * Answers     1, or 0 when no stream has been taken. */
 ZOP_API int32_t ZopSetKernoTraceFileU(FILE* stream);
 
 /* Sets the level of that trace for the process: 0 nothing, 1 errors, 2 and 3 more and more. */

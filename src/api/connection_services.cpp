@@ -80,10 +80,9 @@ ZOP_RC ZopCreateUuidU(uint8_t uuid[16]) {
 }
 
 int32_t ZopSetKernoTraceFileU(FILE* stream) {
-  if (stream == nullptr) return 0;
-  // The network and the gateway's layer write through the default handle alone.
-  DpTrcSetFile(CTrcThrInitFp(stream, DpTrcGetLevel()));
-  return 1;
+  if (stream != nullptr) return CTrcThrOwnFp(stream);
+  CTrcThrForgetFp();
+  return 0;
 }
 
 void ZopSetKernoTraceLevelU(int32_t level) { DpTrcSetLevel(level); }

@@ -1,5 +1,7 @@
 #include "api/connection_services.h"
 
+#include <thread>
+
 #include "api/password_change.h"
 #include "api/test_library.h"
 #include "api/test_serving.h"
@@ -109,21 +111,27 @@ TEST_F(ServicesWithoutAConnection, MakeIdsThatDiffer) {
   EXPECT_EQ(ZopCreateUuidU(nullptr), ZOP_INVALID_PARAMETER);
 }
 
-TEST_F(ServicesWithoutAConnection, SendTheDeveloperTraceIntoTheProgramsStream) {
+TEST_F(ServicesWithoutAConnection, SendTheThreadsDeveloperTraceIntoItsStreamAlone) {
   static constexpr VEM_UC kTraceModule[] = u"test";
   const std::filesystem::path path = folder.path / "own.trc";
-  std::FILE* const stream = std::fopen(path.c_str(), "w");  // it must stay open
   EXPECT_EQ(ZopSetKernoTraceFileU(nullptr), 0);
-  ZopSetKernoTraceLevelU(0);
-  ASSERT_EQ(ZopSetKernoTraceFileU(stream), 1);
-  TRACE_ERROR(u"at level 0");
-  ZopSetKernoTraceLevelU(1);
-  TRACE_ERROR(u"at level 1");
-  std::fflush(stream);
+  std::thread([&] {
+    ZopInitU();
+    std::FILE* const stream = std::fopen(path.c_str(), "w");
+    ZopSetKernoTraceLevelU(0);
+    ASSERT_EQ(ZopSetKernoTraceFileU(stream), 1);
+    TRACE_ERROR(u"at level 0");
+    ZopSetKernoTraceLevelU(3);
+    TRACE_ERROR(u"at level 3");
+    std::thread([] { TRACE_ERROR(u"another's"); }).join();
+    std::fclose(stream);
+  }).join();
+  TRACE_ERROR(u"another's");
   std::string text;
   std::getline(std::ifstream(path), text, '\0');
   EXPECT_FALSE(contains(text, "at level 0"));
-  EXPECT_TRUE(contains(text, "at level 1")) << text;
+  EXPECT_TRUE(contains(text, "at level 3")) << text;
+  EXPECT_FALSE(contains(text, "another's")) << text;
 }
 
 TEST_F(ServicesWithoutAConnection, TurnANameIntoItsKeyAndBack) {

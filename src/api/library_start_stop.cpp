@@ -38,6 +38,7 @@
 #include "tables/runtime_data_ids.h"
 #include "tables/runtime_error.h"
 #include "text/formatter_library.h"
+#include "trace/trace_files.h"
 #include "xml/xml_documents.h"
 
 namespace {
@@ -99,7 +100,11 @@ void fill_hooks() {
 }
 
 constexpr AttachedNotices kNotices = {
-    .thread_end = [] { zop_thread_detach(); },
+    .thread_end =
+        [] {
+          CTrcThrForgetFp();  // the program may have closed the thread's stream by now
+          zop_thread_detach();
+        },
     .before_unload = [] { note_event(u"ZopProcessDetach() called\n"); },
     .unload_alone = [] { ZopProcessDetach(); },
 };

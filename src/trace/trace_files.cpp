@@ -16,6 +16,14 @@ std::FILE* use_in_this_thread(std::FILE* stream) {
   return stream;
 }
 
+// There must be room.
+DpHandle add_component(const trace::Component& component) {
+  trace::Component* row = trace::components.end();
+  *row = component;
+  ++trace::components.next_free;
+  return row;
+}
+
 // Closes a stream. Whoever wrote to it goes on in the main trace file.
 void close_stream(std::FILE* stream) {
   if (stream == stderr) return;
@@ -58,6 +66,20 @@ std::FILE* CTrcThrInitFp(std::FILE* stream, i32 level) {
   return use_in_this_thread(stream);
 }
 
+bool CTrcThrOwnFp(std::FILE* stream) {
+  const trace::LockGuard lock;
+  trace::ThreadTrace* own = trace::CTrcIGetThrAdm();
+  if (own == nullptr) return false;
+  if (trace::resolve(DpTrcHandle).component == nullptr) {
+    if (trace::components.full()) return false;
+    DpTrcHandle = add_component({.level = 3});
+  }
+  own->stream = stream;
+  return true;
+}
+
+void CTrcThrForgetFp() { trace::CTrcThrAdmFree(nullptr); }
+
 DpHandle CTrcOpenHdl(const VEM_UC* name, u8 truncate, i32 level) {
   const trace::LockGuard lock;
   if (trace::components.full()) {
@@ -67,10 +89,7 @@ DpHandle CTrcOpenHdl(const VEM_UC* name, u8 truncate, i32 level) {
   std::FILE* stream = CTrcOpen(name, open_mode(truncate));
   trace::ThreadTrace* own = trace::CTrcIGetThrAdm();
   if (own != nullptr) own->stream = stream;
-  trace::Component* row = trace::components.end();
-  *row = {.level = level, .owner = own};
-  ++trace::components.next_free;
-  return row;
+  return add_component({.level = level, .owner = own});
 }
 
 int CTrcClose(DpHandle hdl) {

@@ -15,6 +15,12 @@ std::FILE* CTrcOpen(const VEM_UC* name, const VEM_UC* mode);
 std::FILE* CTrcThrInit(const VEM_UC* name, u8 truncate, i32 level);
 std::FILE* CTrcThrInitFp(std::FILE* stream, i32 level);
 
+// Makes an open stream the calling thread's trace stream and nobody else's. From now on the default
+// handle leads each thread to its own stream; those without one go on in the main trace file or on
+// standard error. false: no memory, or no room for a component.
+bool CTrcThrOwnFp(std::FILE* stream);
+void CTrcThrForgetFp();  // the thread has none any more
+
 // Opens a file with a level of its own as the calling thread's trace stream. Answers its handle;
 // standard error when no more handles can be had.
 DpHandle CTrcOpenHdl(const VEM_UC* name, u8 truncate, i32 level);
