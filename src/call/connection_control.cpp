@@ -8,6 +8,7 @@
 #include "core/connection_ending.h"
 #include "core/connection_lifecycle.h"
 #include "core/connection_memory.h"
+#include "core/freed_handles.h"
 #include "platform/notices.h"
 #include "zop/client.h"
 #include "zop/server.h"
@@ -40,6 +41,7 @@ void ZopCloseU(ZOP_HANDLE connection) {
   platform::announce_thread();
   if (zop_is_trace_on(connection)) zop_trc_close(connection);
   zop_close_and_free(connection);
+  zop_let_go_of_handle(connection);
 }
 
 void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {

@@ -10,6 +10,7 @@
 #include "core/connection_options.h"
 #include "core/connection_queries.h"
 #include "core/driver_call.h"
+#include "core/freed_handles.h"
 #include "core/hooks.h"
 #include "core/io_trace.h"
 #include "core/output_queue.h"
@@ -235,7 +236,9 @@ void free_connection(ZopCntl& connection, Caller caller) {
   if (const ZOP_ON_HANDLE callback = std::exchange(connection.free_callback, nullptr)) {
     callback(ref.handle, 0, std::exchange(connection.free_argument, nullptr));
   }
-  if (ref.get()) connection.in_use = false;
+  if (!ref.get()) return;
+  zop_hold_back_handle(ref.handle);
+  connection.in_use = false;
 }
 
 void free_all(Caller caller) {

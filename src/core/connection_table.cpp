@@ -7,6 +7,7 @@
 #include "core/connection_memory.h"
 #include "core/connection_options.h"
 #include "core/environment_cache.h"
+#include "core/freed_handles.h"
 #include "core/settings.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
@@ -36,7 +37,7 @@ constexpr ZOP_HANDLE first_handle_of(u32 group) { return group << kSlotBits | 1;
 
 bool is_free(ZOP_HANDLE handle) {
   const ZopCntl* block = zop_get_cntl_any(handle);
-  return block && !block->in_use;
+  return block && !block->in_use && !zop_is_held_back(handle);
 }
 
 ZOP_HANDLE lowest_free_handle() {
@@ -141,6 +142,7 @@ ZOP_HANDLE open_new() {
   const bool timed = zop_settings.trace_time == 1;
   if (timed) zop_error_printf(0, u"-> open_new\n");
   zop_handle_table_init();
+  zop_let_go_of_handles();
   CodePage own_code_page;
   GetCodePage(kPageDefault, own_code_page.data());
   const ZOP_HANDLE handle = take_block(ThrGetCurrentId(), own_code_page);

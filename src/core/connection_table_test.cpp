@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "core/connection_buffer.h"
+#include "core/freed_handles.h"
 #include "core/test_transport.h"
 #include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
@@ -29,6 +30,45 @@ TEST_F(ConnectionTable, HandlesAscendAndAFreedOneRests) {
   EXPECT_EQ(open_new(), 33u);
   EXPECT_EQ(take(29).back(), 62u);
   EXPECT_EQ(take(2), (Handles{5, 65}));
+}
+
+// Whether another thread can open a connection that gets the handle.
+bool goes_to_others(ZOP_HANDLE handle) {
+  bool found = false;
+  std::jthread([&] {
+    const Handles opened = take(60);
+    found = std::ranges::find(opened, handle) != opened.end();
+    std::ranges::for_each(opened, give_back);
+  }).join();
+  return found;
+}
+
+TEST_F(ConnectionTable, AFreedHandleIsHeldBackUntilItsThreadHasDoneWithIt) {
+  const Handles handles = take(3);
+  std::ranges::for_each(handles, give_back);
+  EXPECT_FALSE(goes_to_others(handles[0]));
+  zop_let_go_of_handle(handles[0]);
+  EXPECT_TRUE(goes_to_others(handles[0]));
+  EXPECT_FALSE(goes_to_others(handles[1]));
+  open_new();
+  EXPECT_TRUE(goes_to_others(handles[1]));
+
+  ZOP_HANDLE left_behind;
+  std::jthread([&] {
+    give_back(left_behind = open_new());
+    EXPECT_FALSE(goes_to_others(left_behind));
+  }).join();
+  EXPECT_TRUE(goes_to_others(left_behind));
+}
+
+// Else one that works on others' connections would use them all up.
+TEST_F(ConnectionTable, AThreadThatNeverOpensHoldsOnlyTheLastFreedHandlesBack) {
+  const Handles handles = take(101);
+  std::jthread([&] {
+    std::ranges::for_each(handles, give_back);
+    EXPECT_TRUE(goes_to_others(handles[0]));
+    EXPECT_FALSE(goes_to_others(handles[1]));
+  }).join();
 }
 
 TEST_F(ConnectionTable, InventedHandlesHaveNoBlock) {
@@ -149,6 +189,7 @@ TEST_F(ConnectionTable, ARestoredStateGivesAFreedHandleAgain) {
   zop_handle_table_restore(&state);
   EXPECT_EQ(open_new(), 5u);
   give_back(2);
+  zop_let_go_of_handle(2);
   zop_handle_table_restore(&state);
   EXPECT_EQ(open_new(), 2u);
 }

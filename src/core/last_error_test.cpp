@@ -5,6 +5,7 @@
 #include "core/connection_buffer.h"
 #include "core/receive_loop.h"
 #include "core/test_transport.h"
+#include "zop/client.h"
 
 namespace last_error_test {
 
@@ -88,6 +89,26 @@ TEST_F(LastErrorReport, ALaterConnectionWithTheSameHandleIsLeftAlone) {
   EXPECT_EQ(info.group, u32{ZOP_ERROR_PROGRAM});
   EXPECT_EQ(text_of(info.message), u"Invalid ZOP handle or connection already closed");
   EXPECT_NE(zop_get_cntl(handle), nullptr);
+}
+
+// As the headers' examples do it, while another thread opens connections.
+TEST_F(LastErrorReport, ClosingAConnectionThatTheLibraryHasFreedCostsNoStranger) {
+  const auto costs_a_stranger = [&](ZOP_HANDLE freed) {
+    EXPECT_EQ(zop_get_cntl(freed), nullptr);
+    std::vector<ZOP_HANDLE> strangers(60);
+    std::jthread([&] {
+      for (ZOP_HANDLE& stranger : strangers) stranger = transport.open();
+    }).join();
+    ZopCloseU(freed);
+    return !std::ranges::all_of(strangers, zop_get_cntl);
+  };
+  const ZOP_HANDLE client = fail(ZOPIO_ERROR_SYSERROR);
+  EXPECT_EQ(ZopLastErrorExU(&info), 0);
+  EXPECT_FALSE(costs_a_stranger(client));
+
+  const ZOP_HANDLE server = transport.accept();
+  EXPECT_EQ(ox_zopread(server, nullptr, 1), ZOPIO_ERROR_DEALLOCATED);
+  EXPECT_FALSE(costs_a_stranger(server));
 }
 
 TEST_F(LastErrorReport, ABadHandleDoesNotCostTheConnectionThatWasUsedBefore) {

@@ -8,6 +8,7 @@
 
 #include "core/connection_lifecycle.h"
 #include "core/cut_text.h"
+#include "core/freed_handles.h"
 #include "core/trace_files.h"
 #include "platform/lock.h"
 #include "tables/raise.h"
@@ -90,6 +91,7 @@ void zop_globals_destroy(void* /*block*/) {
   ZopThreadGlobals* const block = thread_block::current;
   if (block == nullptr) return;
   zop_free_failed_open();
+  zop_let_go_of_handles();
   zop_close_thread_traces(block);
   zop_free_buffers4uc();
   zop_free_import_buffers();
