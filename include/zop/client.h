@@ -112,7 +112,7 @@ ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* functio
                                     const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
                                     ZOP_TABLE* tables, VEM_UC** exception, uint32_t milliseconds);
 
-/* Ends a connection. Handle 0 ends every connection of the process.
+/* Ends a connection. 0 ends all; one that another running thread uses fails at its next call.
  * Takes       any handle; one that is not in use is ignored.
  * Connection  closed, and its handle may be given to a later one. */
 ZOP_API void ZopCloseU(ZOP_HANDLE connection);

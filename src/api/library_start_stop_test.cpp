@@ -157,8 +157,8 @@ TEST_F(LibraryStart, ARuntimeErrorInAnyThreadIsReportedAndEndsTheProcess) {
     ZopEnvironmentU(&environment);
     ScriptedTransport transport;
     transport.during["close"] = [] { note(u"closed"); };
-    transport.open();
-    std::thread([] {
+    std::thread([&] {
+      transport.open();
       zop_set_message_quiet(u"the last words");
       ox_zenukPar(2, u"%s", std::u16string(100, u'x').c_str());
       ox_zenuk(u"convert", u"CODEPAGE_GONE", 42, u"$Id: src/core/long_module_name.cpp#1 $");

@@ -244,8 +244,8 @@ void free_connection(ZopCntl& connection, Caller caller) {
 void free_all(Caller caller) {
   const ThrId thread = ThrGetCurrentId();
   zop_for_each_connection([&](ZOP_HANDLE, ZopCntl& connection) {
-    if (connection.owner != thread && connection.state.in_driver) {
-      // Its transport is using the buffer. The owner's next call finds it broken, and frees it.
+    if (connection.owner != thread && ThrGetOsId(connection.owner) != 0) {
+      // That thread may be at work on it. Its next call finds it broken.
       if (!connection_table::owner_check) connection.state.broken = true;
     } else if (zop_may_use(connection, thread)) {
       free_connection(connection, caller);

@@ -24,8 +24,8 @@ void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 i32 zop_close_nonzero(ZOP_HANDLE handle);  // 0
 
 // Also closes the calling thread's trace files.
-// Callers rely on: without ZOP_OWNER_CHECK, handle 0 frees the connections of all threads, which
-// must not be working on them. One whose thread waits in its transport is only marked as broken.
+// Callers rely on: without ZOP_OWNER_CHECK, handle 0 ends the connections of all threads. Those of
+// another thread that still runs are only marked as broken, for that thread to free.
 void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 
 // Sends what has been written, tells the driver, closes and frees; handle 0 closes and frees all.

@@ -222,6 +222,24 @@ TEST_F(ConnectionLifecycle, FreeingAllTakesNoBufferFromAThreadThatWaitsInItsDriv
   EXPECT_EQ(connections_in_use(), 0u);
 }
 
+TEST_F(ConnectionLifecycle, FreeingAllLeavesTheFreeingToThreadsThatWork) {
+  const TransportPair pair(64);
+  std::atomic<u32> ended = 0;
+  const auto work = [&] {
+    while (ended < 100) {
+      const ConnectionRef ref = ConnectionRef::of(block_of(pair.open()));
+      do {
+        ASSERT_EQ(ox_zopwrite(ref.handle, "x", 1), ZOPIO_OK);
+        ASSERT_NE(ref.get(), nullptr);
+      } while (!ref.get()->state.broken && ended < 100);
+      ox_zopfree(ref.handle, kHere, __LINE__);
+      ++ended;
+    }
+  };
+  std::jthread threads[] = {std::jthread(work), std::jthread(work), std::jthread(work)};
+  while (ended < 100) ox_zopfree(0, kHere, __LINE__);
+}
+
 TEST_F(ConnectionLifecycle, AnAbortSendsWhatWasWrittenButNothingQueued) {
   EXPECT_EQ(ox_zopabort(0, kHere, __LINE__), ZOPIO_ERROR_NOHANDLE);
   const ZOP_HANDLE first = transport.open();
