@@ -74,7 +74,7 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopAcceptExtU(const VEM_UC* command_line);
  * Connection  without such a function as after ZopAbortU; closed when no name could be read. */
 ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
 
-/* Receives the values and tables of the call whose name has been read.
+/* Receives the values and tables of the call whose name has been read. That works once a call.
  * Takes       the places of the values; one that the call lacks keeps its content. For each table
  *             that the call brings, the library makes one and stores it in ithandle; of the others
  *             ithandle becomes 0. Its lines have at least the length leng, or that of the installed
@@ -82,7 +82,8 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  * Answers     ZOP_OK
  *             ZOP_INVALID_PARAMETER  a length does not fit its type, and nothing was read; or a
  *                                    received value does not fit its place
- *             ZOP_CONVERSION, ZOP_MEMORY_INSUFFICIENT, ZOP_FAILURE
+ *             ZOP_CONVERSION, ZOP_MEMORY_INSUFFICIENT, ZOP_FAILURE; the last also, with nothing
+ *             read, when no call has values that are still to be received
  * Frees       the library: its tables, with the answer that is given the same array, or at once
  *             after a failure. The caller: those of ZOP_ITMODE_KEEPALIVE, and what it receives into
  *             strings (parameters.h), both also after a failure.

@@ -142,14 +142,14 @@ void withdraw_all(DeltaRegistry& registry) {
 
 // Null when there is nothing to send. A log that will never be sent is dropped.
 DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
-  const ZopCntl* connection = zop_get_cntl(handle);
+  ZopCntl* connection = zop_get_cntl(handle);
   if (!connection || !connection->delta.registry) return nullptr;
   if (!active_connection(handle)) {
     delta_log_reset(handle);
     return nullptr;
   }
   DeltaRegistry* registry = connection->delta.registry;
-  if (std::exchange(registry->call_unread, false)) withdraw_all(*registry);
+  if (std::exchange(connection->incoming.unread, false)) withdraw_all(*registry);
   return registry;
 }
 

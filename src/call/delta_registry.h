@@ -28,9 +28,8 @@ struct DeltaRegistry {
 
   u32 calling_thread = 0;  // of a client's last call
 
-  u64 messages = 0;          // that this side has sent; these three need no lock
-  u64 served_call = 1;       // changes when one arrives and when it is answered
-  bool call_unread = false;  // its head has come, and its parameters have not been asked for
+  u64 messages = 0;     // that this side has sent; these two need no lock
+  u64 served_call = 1;  // changes when one arrives and when it is answered
 
   u64 log_end() const { return log_start + log.size(); }
   bool has_given(u32 id) const { return id != 0 && id <= highest_id; }

@@ -14,11 +14,10 @@ namespace {
 u64 hash_of(TextView name) { return std::hash<TextView>{}(name) | 1; }
 
 void change_call(ZOP_HANDLE handle, bool unread) {
-  const ZopCntl* connection = zop_get_cntl(handle);
-  if (DeltaRegistry* registry = connection ? connection->delta.registry : nullptr) {
-    ++registry->served_call;
-    registry->call_unread = unread;
-  }
+  ZopCntl* connection = zop_get_cntl(handle);
+  if (!connection) return;
+  connection->incoming.unread = unread;
+  if (DeltaRegistry* registry = connection->delta.registry) ++registry->served_call;
 }
 
 }  // namespace

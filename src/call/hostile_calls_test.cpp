@@ -16,7 +16,10 @@ class HostileCalls : public ReaderTest {
   }
 
   ZOP_RC get_data(const Bytes& message, const ZOP_PARAMETER* values, ZOP_TABLE* entries) {
-    transport->serve(message + container(kIdEnd));
+    transport->serve(container(kIdCall) + container(kIdFunctionName, bytes_of(u"F")) + message +
+                     container(kIdEnd));
+    VEM_UC name[ZOP_NAME_UNITS];
+    EXPECT_EQ(ZopGetNameU(handle, name), ZOP_OK);
     return ZopGetDataU(handle, values, entries);
   }
 };

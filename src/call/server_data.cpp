@@ -33,6 +33,13 @@ ReceiveResult receive_data(ZOP_HANDLE handle, ZopFindCtx& places) {
   return result;
 }
 
+// Else both sides would wait for each other.
+ZOP_RC refuse_second_receive(const ZopCntl& connection) {
+  if (connection.incoming.unread) return ZOP_OK;
+  zop_set_message(u"No call has values that are still to be received");
+  return ZOP_FAILURE;
+}
+
 ZOP_RC code_of(ReceiveResult result) {
   // clang-format off
   switch (result) {
@@ -123,6 +130,7 @@ ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing, ZOP_TA
   if (const ZOP_RC rc = zop_check_param_array(importing, connection, nullptr)) {
     return entry.answer(rc);
   }
+  if (const ZOP_RC rc = refuse_second_receive(*entry.connection)) return entry.answer(rc);
   const ReceiveResult result = zop_getdata_body(connection, importing, tables);
   if (result == RCV_OK && entry.traced) {
     zop_trc_function(connection, entry.name, u"Received...", importing, nullptr, tables, nullptr);
@@ -134,6 +142,7 @@ ZOP_RC ZopDynamicGetDataU(ZOP_HANDLE connection, ZOP_ON_PARAMETER on_parameter, 
   const ApiEntry entry(connection, u"ZopDynamicGetData");
   if (entry.refusal) return entry.answer(entry.refusal);
   if (on_parameter == nullptr) return entry.answer(ZOP_INVALID_PARAMETER);
+  if (const ZOP_RC rc = refuse_second_receive(*entry.connection)) return entry.answer(rc);
   if (entry.traced) zop_trace_puts(u"\n>>> ZopDynamicGetData ... \n");
   ZopFindCtx places = {
       .create_tables = true, .dynamic = true, .callback = on_parameter, .user_data = user};

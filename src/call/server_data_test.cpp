@@ -28,6 +28,17 @@ Bytes call_of(TextView name, const Bytes& content = {}) {
   return container(kIdCall) + text(kIdFunctionName, name) + content + container(kIdEnd);
 }
 
+// Lets a function with captures be the callback.
+template <class Callback>
+ZOP_RC get_data_with(ZOP_HANDLE server, Callback callback) {
+  return ZopDynamicGetDataU(
+      server,
+      [](void* user, const VEM_UC* name, u32 units, ZOP_PARAMETER** value, ZOP_TABLE** table) {
+        return (*static_cast<Callback*>(user))(TextView(name, units), value, table);
+      },
+      &callback);
+}
+
 class Serving : public ConversationTest {
  protected:
   Serving() { zop_set_partner_char_size(connection(), 2); }
@@ -147,6 +158,25 @@ TEST_F(Serving, TheReplyDeletesTheLibrarysTablesButNotThoseToKeep) {
   EXPECT_EQ(tables[1].ithandle, nullptr);
 }
 
+TEST_F(Serving, TheValuesOfACallCanBeReceivedOnce) {
+  const auto refuses_all = [&] {
+    const auto callback = [](auto...) -> i32 { return ZOP_TAKE_NOTHING; };
+    EXPECT_EQ(ZopGetDataU(server, values, tables), ZOP_FAILURE);
+    EXPECT_EQ(get_data_with(server, callback), ZOP_FAILURE);
+  };
+  refuses_all();
+  take(call_of(u"F", numbers(u"A", 2, 2)));
+  partner.serve(call_of(u"G", value(u"N", {7, 0, 0, 0})));
+  ASSERT_EQ(ZopGetDataU(server, values, tables), ZOP_OK);
+  refuses_all();
+  EXPECT_EQ(ItFillU(tables[0].ithandle), 2u);
+  ASSERT_EQ(ZopSendDataU(server, values, tables), ZOP_OK);
+  refuses_all();
+  ASSERT_EQ(ZopGetNameU(server, name), ZOP_OK);
+  ASSERT_EQ(ZopGetDataU(server, values, tables), ZOP_OK);
+  EXPECT_EQ(n, 7);
+}
+
 TEST_F(Serving, AFailedReceiveLeavesNoTableBehind) {
   take(call_of(u"F", numbers(u"A", 1, 1) + numbers(u"B", 2, 2) + value(u"N", Bytes(5))));
   EXPECT_EQ(ZopGetDataU(server, values, tables), ZOP_INVALID_PARAMETER);
@@ -187,17 +217,6 @@ TEST_F(Serving, EveryAnswerThatFailsClosesTheConnectionAndDeletesItsTables) {
     EXPECT_EQ(other.count("close"), 1u);
     EXPECT_EQ(tables[0].ithandle, nullptr);
   }
-}
-
-// Lets a function with captures be the callback.
-template <class Callback>
-ZOP_RC get_data_with(ZOP_HANDLE server, Callback callback) {
-  return ZopDynamicGetDataU(
-      server,
-      [](void* user, const VEM_UC* name, u32 units, ZOP_PARAMETER** value, ZOP_TABLE** table) {
-        return (*static_cast<Callback*>(user))(TextView(name, units), value, table);
-      },
-      &callback);
 }
 
 TEST_F(Serving, TheCallbackIsAskedForEachNameUntilItHandsOutArrays) {

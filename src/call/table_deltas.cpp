@@ -168,7 +168,7 @@ bool delta_set_enabled(ZOP_HANDLE handle, bool suspend) {
   DeltaHead& delta = connection->delta;
   const bool before = delta.receiving_thread != 0;
   delta.receiving_thread = suspend ? this_thread() : 0;
-  if (suspend && delta.registry) delta.registry->call_unread = false;
+  if (suspend) connection->incoming.unread = false;
   return before && !delta.off;
 }
 
