@@ -108,7 +108,8 @@ ZOP_API ZOP_RC ZopFreeParamSpaceU(ZOP_PARAM_SPACE* space);
 
 /* Each fills one entry, in place of what it held.
  * Takes       a value to send, which is copied; the caller's place for one to receive; the length
- *             of a place that the space is to keep; a table, which stays the caller's.
+ *             of a place that the space is to keep; a table, which stays the caller's. Of a string,
+ *             ZOP_XSTRING or ZOP_BLOB only the pointer or record is kept, whatever the length.
  * Answers     ZOP_OK; ZOP_FAILURE for an index beyond the array, and in the third for a length of
  *             0; ZOP_MEMORY_INSUFFICIENT. */
 ZOP_API ZOP_RC ZopAddExportParamU(ZOP_PARAM_SPACE* space, uint32_t index, const VEM_UC* name,
@@ -125,7 +126,7 @@ ZOP_API ZOP_RC ZopAddTableU(ZOP_PARAM_SPACE* space, uint32_t index, const VEM_UC
                             ITAB_H table);
 
 /* Fetches a received value, once: the entry must be filled again before the next receive.
- * Takes       a target with room for the entry's length.
+ * Takes       a target with room for the entry's length, or for such a pointer or record.
  * Answers     ZOP_OK, or ZOP_FAILURE when there is no such value, or no target.
  * Frees       the place that ZopDefineImportParamU has made. */
 ZOP_API ZOP_RC ZopGetImportParamU(ZOP_PARAM_SPACE* space, uint32_t index, void* target);

@@ -76,9 +76,19 @@ Entries<Entry>* array_with(ZOP_PARAM_SPACE* space, Entries<Entry> Space::*which,
   return array.has(index) ? &array : nullptr;
 }
 
-// The length of an XML document is not that of its variable.
+// An entry's length need not be that of its variable where the value lies outside.
 u32 variable_size(const ZOP_PARAMETER& entry) {
-  return entry.type == ZOPTYPE_XMLDATA ? sizeof(char*) : entry.leng;
+  switch (entry.type) {
+    case ZOPTYPE_STRING:
+    case ZOPTYPE_XMLDATA:
+      return sizeof(char*);
+    case ZOPTYPE_XSTRING:
+      return sizeof(ZOP_XSTRING);
+    case ZOPTYPE_BLOB:
+      return sizeof(ZOP_BLOB);
+    default:
+      return entry.leng;
+  }
 }
 
 // With a place of the space's own, which holds the content if there is one.
@@ -134,7 +144,9 @@ ZOP_RC ZopDefineImportParamU(ZOP_PARAM_SPACE* space, uint32_t index, const VEM_U
   auto* const array = array_with(space, &Space::received, index);
   if (array == nullptr || value_bytes == 0) return ZOP_FAILURE;
   if (type == ZOPTYPE_XMLDATA) value_bytes = 0;  // the space keeps a pointer, but no block
-  return store_with_value(*array, index, {name, name_units, type, value_bytes}, nullptr);
+  constexpr ZOP_BLOB kEmptyBlob = ZOP_BLOB_INIT;
+  return store_with_value(*array, index, {name, name_units, type, value_bytes},
+                          type == ZOPTYPE_BLOB ? &kEmptyBlob : nullptr);
 }
 
 ZOP_RC ZopAddTableU(ZOP_PARAM_SPACE* space, uint32_t index, const VEM_UC* name, uint32_t name_units,

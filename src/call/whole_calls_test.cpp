@@ -166,6 +166,41 @@ TEST_P(WholeCalls, ValuesOfAnyLengthGoThereAndBack) {
   }
 }
 
+TEST_P(WholeCalls, AParameterSpaceReceivesValuesOfAnyLength) {
+  functions[u"Z_GIVE"] = [](ZOP_HANDLE server) {
+    char text[] = "some text", *string = text;
+    u8 content[] = {1, 2, 3};
+    ZOP_XSTRING bytes = {3, content};
+    ZOP_BLOB blob = ZOP_BLOB_INIT;
+    blob.length = 3;
+    blob.data = content;
+    const ZOP_PARAMETER values[] = {ZOP_PARAM(u"S", ZOPTYPE_STRING, string),
+                                    ZOP_PARAM(u"X", ZOPTYPE_XSTRING, bytes),
+                                    ZOP_PARAM(u"B", ZOPTYPE_BLOB, blob), ZOP_PARAM_END};
+    return ZopSendDataU(server, values, nullptr);
+  };
+  connect();
+  for (const bool is_exact : {true, false}) {
+    ZOP_PARAM_SPACE* const space = ZopAllocParamSpaceU(0, 3, 0);
+    const auto define = [&](u32 index, const VEM_UC* name, ZOP_TYPEHANDLE type, u32 size) {
+      ASSERT_EQ(ZopDefineImportParamU(space, index, name, 1, type, is_exact ? size : 1), ZOP_OK);
+    };
+    define(0, u"S", ZOPTYPE_STRING, sizeof(char*));
+    define(1, u"X", ZOPTYPE_XSTRING, sizeof(ZOP_XSTRING));
+    define(2, u"B", ZOPTYPE_BLOB, sizeof(ZOP_BLOB));
+    ASSERT_EQ(call(u"Z_GIVE", nullptr, space->import_params), ZOP_OK);
+    LongValues received;
+    EXPECT_EQ(ZopGetImportParamU(space, 0, &received.string), ZOP_OK);
+    EXPECT_EQ(ZopGetImportParamU(space, 1, &received.bytes), ZOP_OK);
+    EXPECT_EQ(ZopGetImportParamU(space, 2, &received.blob), ZOP_OK);
+    EXPECT_STREQ(received.string, "some text");
+    EXPECT_EQ(received.bytes.length, 3u);
+    ASSERT_EQ(received.blob.length, 3u);
+    EXPECT_EQ(received.blob.data[2], 3);
+    ZopFreeParamSpaceU(space);
+  }
+}
+
 TEST_P(WholeCalls, TablesTravelPlainCutOrCompressed) {
   change = [](ITAB_H table) { set_flight(ItAppLineU(table), -1); };
   for (const auto& [level, id] : {std::pair{0u, kIdLine},
