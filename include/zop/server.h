@@ -97,8 +97,8 @@ ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing
                            ZOP_TABLE* tables);
 
 /* Answers the call with its results.
- * Takes       the values to send, and the tables of ZopGetDataU. The array ends at the first
- *             ithandle of 0: to fill a table that the call did not bring, put in one of your own.
+ * Takes       the values to send, and the tables of ZopGetDataU. One whose ithandle is 0 is not
+ *             sent: to fill a table that the call did not bring, put in one of your own.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CONVERSION, ZOP_CLOSED,
  *             ZOP_MEMORY_INSUFFICIENT or ZOP_FAILURE.
  * Frees       the library: the tables that it has made, whose ithandle becomes 0.

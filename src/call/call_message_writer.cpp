@@ -1,6 +1,5 @@
 #include "call/call_message_writer.h"
 
-#include <span>
 #include <utility>
 
 #include "call/big_endian_numbers.h"
@@ -112,12 +111,6 @@ IoCode put_parameter(ZopCallCtx* context, const ZOP_PARAMETER& parameter) {
   return put(ZOPTYPE_STRUCTURE, &description);
 }
 
-std::span<const ZOP_TABLE> tables_to_send(const ZOP_TABLE* tables) {
-  std::size_t count = 0;
-  while (tables && tables[count].name && tables[count].ithandle) ++count;
-  return {tables, count};
-}
-
 // A copy of a table that the reply deletes would be of no use: the partner's next call would name
 // an object that is gone.
 bool is_worth_sharing(const ZopCallCtx& context, const ZOP_TABLE& table) {
@@ -217,14 +210,14 @@ IoCode zop_send_param_list(ZopCallCtx* context, const ZOP_PARAMETER* first,
       if (const IoCode failure = put_parameter(context, *parameter)) return failure;
     }
   }
-  const std::span<const ZOP_TABLE> sent = tables_to_send(tables);
   if (context->direction == kDirectionReply) {
-    for (const ZOP_TABLE& table : sent) {
-      delta_check_answer(context->handle, table.ithandle, {table.name, table.nlen});
+    for (const ZOP_TABLE* table = tables; table && table->name; ++table) {
+      delta_check_answer(context->handle, table->ithandle, {table->name, table->nlen});
     }
   }
-  for (const ZOP_TABLE& table : sent) {
-    if (const IoCode failure = put_table(context, table)) return failure;
+  for (const ZOP_TABLE* table = tables; table && table->name; ++table) {
+    if (!table->ithandle) continue;
+    if (const IoCode failure = put_table(context, *table)) return failure;
   }
   return ZOPIO_OK;
 }

@@ -21,8 +21,8 @@ IoCode ZopCallNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle,
 IoCode ZopBackNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle, CallKind kind,
                   CallDetail detail);
 
-// Any of the arrays may be null. Callers rely on: each ends at the first entry without a name, an
-// address or a table. An unknown type handle is a runtime error.
+// Any of the arrays may be null. An entry without a table is passed over. Callers rely on: the
+// others end at the first without an address. An unknown type handle is a runtime error.
 IoCode zop_send_param_list(ZopCallCtx* context, const ZOP_PARAMETER* first,
                            const ZOP_PARAMETER* second, const ZOP_TABLE* tables);
 

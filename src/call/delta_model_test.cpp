@@ -142,8 +142,8 @@ class DeltaModel : public ConversationTest, public testing::WithParamInterface<u
     const OwnedTable replacement = rearrange(side, wanted);
     exchange.raised = roll(8) == 0;
     if (exchange.raised) return ZopRaiseTablesU(handle, u"FULL", tables.data());
-    for (u32 i = 0; tables[i].name && tables[i].ithandle; ++i) {
-      exchange.answered[*tables[i].name] = seats_in(tables[i].ithandle);
+    for (const ZOP_TABLE& entry : wanted) {
+      if (entry.ithandle) exchange.answered[*entry.name] = seats_in(entry.ithandle);
     }
     return ZopSendDataU(handle, nullptr, tables.data());
   }

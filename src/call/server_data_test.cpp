@@ -158,6 +158,16 @@ TEST_F(Serving, TheReplyDeletesTheLibrarysTablesButNotThoseToKeep) {
   EXPECT_EQ(tables[1].ithandle, nullptr);
 }
 
+TEST_F(Serving, ATableThatTheCallLacksHidesNoneBehindIt) {
+  take(call_of(u"F", numbers(u"B", 2, 2)));
+  ASSERT_EQ(ZopGetDataU(server, nullptr, tables), ZOP_OK);
+  ASSERT_EQ(tables[0].ithandle, nullptr);
+  ASSERT_EQ(ZopSendDataU(server, nullptr, tables), ZOP_OK);
+  const Bytes written = partner.written();
+  EXPECT_EQ(containers(written, kIdTableName), std::vector<Bytes>{bytes_of(u"B")});
+  EXPECT_EQ(containers(written, kIdLine).size(), 2u);
+}
+
 TEST_F(Serving, TheValuesOfACallCanBeReceivedOnce) {
   const auto refuses_all = [&] {
     const auto callback = [](auto...) -> i32 { return ZOP_TAKE_NOTHING; };
