@@ -44,7 +44,7 @@ IoCode put_formats(ZopCntl& connection, u32 handshake) {
   u8 header[8] = {handshake & kAsksForVersion3 ? u8{3} : u8{1}, kOwnByteOrder, kOwnFloatFormat,
                   two_bytes ? kTwoByteForm : kOneByteForm};
   store_digits(header + 4, page);
-  if (!two_bytes) connection.compression_level = handshake;
+  if (!two_bytes && !connection.format.packing_agreed) connection.compression_level = handshake;
   ZOP_TRACE(connection, u"Send ZOPHEADER: %02X/%s/%s/%s/%.4s\n", u32{header[0]},
             kOwnByteOrder == 1 ? u"LIT" : u"BIG", u"IEEE", two_bytes ? u"SPACE-U2" : u"SPACE",
             page.data());

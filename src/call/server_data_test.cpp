@@ -168,6 +168,27 @@ TEST_F(Serving, ATableThatTheCallLacksHidesNoneBehindIt) {
   EXPECT_EQ(containers(written, kIdLine).size(), 2u);
 }
 
+TEST_F(Serving, ANarrowPartnerGetsNoFormThatItCannotRead) {
+  const Bytes narrow = container(kIdProtocolHeader, {1, 1, 1, 1, 1, 1, 0, 0});
+  const OwnedTable own(ItCreateU(u"A", 4, 0, 0));
+  for (int line = 0; line < 3000; ++line) ItAppLineU(own.get());
+  for (const auto& [agreed, form] : {std::pair{u8{0}, kIdLine}, {u8{kAllowsCutLines}, kIdCutLine},
+                                     {u8{kAllowsCompression}, kIdCompressedPiece}}) {
+    ScriptedTransport other;
+    const ZOP_HANDLE handle = other.accept();
+    other.serve(narrow + container(kIdHandshake, {0, 0, 0, agreed}) + container(kIdCall) +
+                container(kIdFunctionName, {'F'}) + container(kIdEnd));
+    ASSERT_EQ(ZopGetNameU(handle, name), ZOP_OK);
+    ASSERT_EQ(ZopGetDataU(handle, nullptr, tables), ZOP_OK);
+    tables[0].ithandle = own.get();
+    ASSERT_EQ(ZopSendDataU(handle, nullptr, tables), ZOP_OK);
+    const Bytes written = other.written();
+    for (const u16 id : {kIdLine, kIdCutLine, kIdCompressedPiece}) {
+      EXPECT_EQ(!containers(written, id).empty(), id == form) << id;
+    }
+  }
+}
+
 TEST_F(Serving, TheValuesOfACallCanBeReceivedOnce) {
   const auto refuses_all = [&] {
     const auto callback = [](auto...) -> i32 { return ZOP_TAKE_NOTHING; };

@@ -81,6 +81,7 @@ struct ConnectionState {
 struct PartnerFormat {
   // From its last protocol header.
   bool header_received;
+  bool packing_agreed;  // a handshake has told which compressed forms it reads
   u8 version;
   u8 byte_order;    // 1 little-endian, 2 big-endian
   u8 float_format;  // 1 IEEE, 2 IBM

@@ -379,7 +379,10 @@ GetCode zopget_protocol(ZOP_HANDLE handle) {
   if (const GetCode failure = zopget_read(handle, bytes, sizeof bytes)) return failure;
   const u32 offered = u32{bytes[0]} << 24 | u32{bytes[1]} << 16 | u32{bytes[2]} << 8 | bytes[3];
   const u32 level = zop_drv_option(handle, kOptionHandshakeReceived, offered);
-  if (ZopCntl* connection = zop_get_cntl(handle)) connection->compression_level = level;
+  if (ZopCntl* connection = zop_get_cntl(handle)) {
+    connection->compression_level = level;
+    connection->format.packing_agreed = true;
+  }
   return ZOPGET_OK;
 }
 
