@@ -78,7 +78,9 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  * Takes       the places of the values; one that the call lacks keeps its content. For each table
  *             that the call brings, the library makes one and stores it in ithandle; of the others
  *             ithandle becomes 0. Its lines have at least the length leng, or that of the installed
- *             structure, and may be longer.
+ *             structure, and may be up to eight times as long, or 4 KB: so the longer structure of
+ *             a newer caller returns to it whole. Of such lines ItCpyLineU and ItPutLineU copy only
+ *             that length. With a length of 0 the width is the caller's word: see ItLengU.
  * Answers     ZOP_OK
  *             ZOP_INVALID_PARAMETER  a length does not fit its type, and nothing was read; or a
  *                                    received value does not fit its place
@@ -92,7 +94,7 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  * table again, with a newitab of 0. So change or delete it only between the data and the answer of
  * a call, or when the connection has ended; a call that finds it gone fails. It is then one table
  * with the caller's: each message takes the changes of one to the other, be it a parameter or not.
- * The width of its lines is the caller's word: see ItLengU before ItCpyLineU or ItPutLineU. */
+ */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 

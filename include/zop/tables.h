@@ -37,8 +37,9 @@ ZOP_API int32_t ItFreeU(ITAB_H table);
 /* Answers the address of a line for reading, or 0 when there is no such line. */
 ZOP_API void* ItGetLineU(ITAB_H table, uint32_t line);
 
-/* Copies a line to target, which has room for its width. Answers 0, or -1 when there is no such
- * line. */
+/* Copies a line to target, which has room for its width. In a table that the library has made for a
+ * server, this and the next copy no more than the length that the server has declared. Answers 0,
+ * or -1 when there is no such line. */
 ZOP_API int32_t ItCpyLineU(ITAB_H table, uint32_t line, void* target);
 
 /* Replaces the content of a line by that of source, which has its width. Answers 0, or -1 when

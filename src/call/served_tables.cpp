@@ -96,6 +96,7 @@ u32 copy_tab(ZOP_TABLE* entry) {
     zop_error_printf(0, u"ZOP: ERROR> %s ItAppLine failed", u"copy_tab");
     return RCV_NO_MEMORY;
   }
+  copy->record_width = original->record_width;
   entry->ithandle = copy.release();
   entry->newitab = kMadeByValue;
   return 0;

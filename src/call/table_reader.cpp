@@ -36,20 +36,29 @@ void describe_lines(ZopRecvDesc& descriptor, const ZopValueInfo& value) {
 
 // What the program's entry says of the lines of a table that the library is to provide.
 struct EntryWidths {
-  u32 own;    // of its type, or else as it is given
-  u32 least;  // the program would read beyond a narrower line
+  u32 own;       // of its type, or else as it is given
+  u32 least;     // the program would read beyond a narrower line
+  u32 declared;  // of the program's records; 0: it leaves that to the partner
 };
 EntryWidths widths_of(const ZopCntl& connection, const ZopValueInfo& value) {
-  if (value.type != ZOPTYPE_STRUCTURE) return {value.capacity, value.capacity};
+  if (value.type != ZOPTYPE_STRUCTURE) return {value.capacity, value.capacity, value.capacity};
   const FieldPlan plan(value, connection.format.char_size);
   const bool is_installed =
       plan.kind() == kDescribedByDescriptor || plan.kind() == kDescribedByHandle;
-  return {plan.length(kOwnLayout), is_installed ? plan.length(kOwnLayout) : value.capacity};
+  const u32 least = is_installed ? plan.length(kOwnLayout) : value.capacity;
+  return {plan.length(kOwnLayout), least, std::max(least, value.capacity)};
+}
+
+bool is_number(u32 type) {
+  return type == ZOPTYPE_BCD || type == ZOPTYPE_FLOAT || type == ZOPTYPE_INT ||
+         type == ZOPTYPE_INT2 || type == ZOPTYPE_INT1;
 }
 
 u32 width_of_new_table(const ZopCntl& connection, const ZopRecvDesc& descriptor,
                        EntryWidths widths) {
   const u32 sent = descriptor.line_length;
+  // Lines of another length are then refused.
+  if (is_number(descriptor.line_type) && widths.own != 0) return widths.own;
   if (connection.format.char_size == sizeof(VEM_UC)) {
     return std::max(sent == 0 ? widths.own : sent, widths.least);
   }
@@ -60,13 +69,25 @@ u32 width_of_new_table(const ZopCntl& connection, const ZopRecvDesc& descriptor,
   return static_cast<u32>(std::min<u64>(width, UINT32_MAX));
 }
 
+// A later version of the partner's structure may be longer than the program's, and must return
+// whole. But a width without a bound could end the program at the first line that it adds.
+bool is_too_wide(u32 width, u32 declared) {
+  constexpr u64 kMostTimes = 8, kAlwaysAllowed = 4096;
+  return declared != 0 && width > std::max(kMostTimes * declared, kAlwaysAllowed);
+}
+
+void set_record_width(ITAB_H table, u32 declared) {
+  table->record_width = declared != 0 ? std::min(declared, table->line_width) : table->line_width;
+}
+
 GetCode make_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueInfo& value) {
   const EntryWidths widths = widths_of(connection, value);
   const u32 width = width_of_new_table(connection, descriptor, widths);
-  descriptor.declared_width = std::max(value.capacity, widths.least);
+  descriptor.declared_width = widths.declared;
   ZOP_TABLE& entry = *descriptor.table_entry;
   const bool is_repeated = has_new_table(descriptor);
-  if (width == 0 || (is_repeated && ItLengU(entry.ithandle) != width)) {
+  if (width == 0 || is_too_wide(width, widths.declared) ||
+      (is_repeated && ItLengU(entry.ithandle) != width)) {
     return partner_fault(connection.handle, u"CALL_FUNCTION_CREATE_TABLE", {width});
   }
   if (!is_repeated) {
@@ -77,6 +98,7 @@ GetCode make_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
       return partner_fault(connection.handle, u"CALL_FUNCTION_CREATE_TABLE", {width},
                            ZOPGET_NO_MEMORY);
     }
+    set_record_width(table, widths.declared);
     entry.ithandle = table;
     entry.newitab = entry.itmode == ZOP_ITMODE_KEEPALIVE ? kMadeToKeep
                     : entry.itmode == ZOP_ITMODE_BYVALUE ? kMadeByValue
@@ -124,9 +146,11 @@ GetCode link_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
     }
     return ZOPGET_OK;
   }
-  if (has_new_table(descriptor) || (table && ItLengU(table) < widths_of(connection, value).least)) {
+  const EntryWidths widths = widths_of(connection, value);
+  if (has_new_table(descriptor) || (table && ItLengU(table) < widths.least)) {
     return partner_fault(handle, u"CALL_FUNCTION_OBJECT_ID", {descriptor.delta_id});
   }
+  if (table) set_record_width(table, widths.declared);
   entry->ithandle = table;
   entry->newitab = entry->itmode == ZOP_ITMODE_BYVALUE ? kSharedByValue : kProgramsTable;
   return ZOPGET_OK;

@@ -9,9 +9,9 @@
 GetCode ox_zoptinfo(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, ReceivePhase* phase);
 
 // Sets the descriptor up for so many lines, and empties the table that takes them. One that the
-// library makes has the partner's width, but at least the program's, or that of its structure; for
-// a narrow partner it has the program's. Answers whether the table is complete; after a failure,
-// which goes to *result, it is.
+// library makes has the partner's width, but at least the program's, or that of its structure, and
+// not many times as much; for a narrow partner, and for numbers, it has the program's. Answers
+// whether the table is complete; after a failure, which goes to *result, it is.
 bool tab_search_init(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 lines, u32 line_length,
                      DeltaMode mode, GetCode* result);
 

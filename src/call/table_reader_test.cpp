@@ -153,6 +153,69 @@ TEST_F(TableReader, AServersTableHasThePartnersWidthButNoLessThanTheProgramReads
   EXPECT_EQ(structures.newitab, 3u);
 }
 
+TEST_F(TableReader, AServersRecordsNeedNoMoreRoomThanItHasDeclared) {
+  connect(kRoleServer);
+  const Partner& p = kUnicode;
+  const Bytes line(4096, 7);
+  const auto request = container(kIdDeltaRequest, numbers({1}));
+  ZOP_TABLE& entry = want_table(u"T", number_and_name(), 12);
+  entry.itmode = ZOP_ITMODE_KEEPALIVE;
+  ASSERT_EQ(receive(p.table(u"T", 4096, 2, request) + plain({line, line})), RCV_OK);
+  const ITAB_H table = entry.ithandle;
+  EXPECT_EQ(ItLengU(table), 4096u);
+  const auto expect_records_of = [&](u32 width) {
+    Bytes record(16, 1), expected = record;
+    std::fill_n(expected.begin(), width, 7);
+    ASSERT_EQ(ItCpyLineU(table, 1, record.data()), 0);
+    EXPECT_EQ(record, expected);
+    ASSERT_EQ(ItPutLineU(table, 2, Bytes(width, 8).data()), 0);
+    EXPECT_EQ(static_cast<const u8*>(ItGetLineU(table, 2))[width - 1], 8);
+    EXPECT_EQ(static_cast<const u8*>(ItGetLineU(table, 2))[width], 7);
+  };
+  expect_records_of(12);
+
+  // Another function may know it under another length.
+  entry = {u"T", 1, ZOPTYPE_BYTE, 14};
+  ASSERT_EQ(
+      receive(container(kIdTableName, p.text(u"T")) + container(kIdTableObject, numbers({1}))),
+      RCV_OK);
+  ASSERT_EQ(entry.ithandle, table);
+  expect_records_of(14);
+}
+
+TEST_F(TableReader, AServersTableIsNotManyTimesWiderThanDeclared) {
+  const struct {
+    u32 declared, sent;
+    ReceiveResult result;
+  } cases[] = {
+      {8, 4096, RCV_OK},
+      {8, 4097, RCV_SYSTEM_FAILURE},
+      {8, 2'000'000'000, RCV_SYSTEM_FAILURE},
+      {1000, 8000, RCV_OK},
+      {1000, 8001, RCV_SYSTEM_FAILURE},
+      {0, 100'000, RCV_OK},
+      {0xFFFFFFF0, 8, RCV_OK},
+  };
+  for (const auto& [declared, sent, result] : cases) {
+    connect(kRoleServer);
+    for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
+    want_table(u"T", ZOPTYPE_BYTE, declared);
+    EXPECT_EQ(receive(kUnicode.table(u"T", sent, 0)), result) << declared << ' ' << sent;
+  }
+}
+
+TEST_F(TableReader, ANumberHasItsLengthOnBothSides) {
+  for (const VEM_UC role : {kRoleClient, kRoleServer}) {
+    for (const u32 width : {3, 8}) {
+      connect(role);
+      for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
+      want_table(u"T", ZOPTYPE_INT, 4);
+      EXPECT_EQ(receive(kUnicode.table(u"T", width, 0)), RCV_OK);
+      EXPECT_EQ(receive(kUnicode.table(u"T", width, 1) + plain({Bytes(width)})), RCV_BAD_PARAMETER);
+    }
+  }
+}
+
 TEST_F(TableReader, ATableThatIsNamedTwiceIsMadeOnce) {
   connect(kRoleServer);
   const ZOP_TABLE& entry = want_table(u"T", ZOPTYPE_BYTE, 1);
@@ -182,7 +245,7 @@ TEST_F(TableReader, BadContainersEndOnlyTheirConnection) {
       {start + damaged, u"CALL_FUNCTION_LZ_EXPAND_ERROR"},
       {p.table(u"UNSIZED", 3, 1) + plain({Bytes(3)}), u"CALL_FUNCTION_ILLEGAL_INT_LEN"},
       {p.table(u"UNSIZED", 0, 1), u"CALL_FUNCTION_CREATE_TABLE"},
-      {p.table(u"T", 4, 0) + p.table(u"T", 8, 0), u"CALL_FUNCTION_CREATE_TABLE"},
+      {p.table(u"UNSIZED", 4, 0) + p.table(u"UNSIZED", 8, 0), u"CALL_FUNCTION_CREATE_TABLE"},
       {p.table(u"STRINGS", 8, 1), u"CALL_FUNCTION_ILLEGAL_DATA_TYP"},
       {name + container(kIdDeltaRequest, Bytes(3)), u"CALL_FUNCTION_DELTA_LENGTH"},
       {container(kIdDeltaLog, Bytes(11)), u"CALL_FUNCTION_DELTA_LENGTH"},
@@ -221,7 +284,7 @@ TEST_F(TableReader, AFewBytesCannotAskForMuchMemory) {
   for (const Bytes& message : messages) {
     connect(kRoleServer);
     for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
-    want_table(u"T", ZOPTYPE_BYTE, 10);
+    want_table(u"T", ZOPTYPE_BYTE, 0);
     want_table(u"WIDE", ZOPTYPE_BYTE, 10'000);
     u32 before, after;
     rstg_stat(nullptr, &before, nullptr, nullptr);

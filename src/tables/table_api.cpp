@@ -63,7 +63,7 @@ void* ItGetLineU(ITAB_H table, u32 line) { return ox_tget(table, line); }
 i32 ItCpyLineU(ITAB_H table, u32 line, void* target) {
   const void* source = ox_tget(table, line);
   if (source == nullptr) return -1;
-  if (source != target) std::memcpy(target, source, table->line_width);
+  if (source != target) std::memcpy(target, source, table->record_width);
   return 0;
 }
 

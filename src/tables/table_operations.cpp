@@ -84,7 +84,7 @@ u32 ox_tupd(TABH* table, u32 p) {
 u32 ox_tput(TABH* table, u32 p, const void* source) {
   void* line = ox_tgetForUpdate(table, p);
   if (line == nullptr) return 0;
-  if (line != source) std::memcpy(line, source, table->line_width);
+  if (line != source) std::memcpy(line, source, table->record_width);
   return p;
 }
 

@@ -16,7 +16,7 @@ void* ox_tget(const TABH* table, u32 p);
 void* ox_tgetLine(const TABH* table, u32 p);          // the same
 void* ox_tgetForUpdate(TABH* table, u32 p);           // logs that the line changes
 u32 ox_tupd(TABH* table, u32 p);                      // only logs it; p, or 0
-u32 ox_tput(TABH* table, u32 p, const void* source);  // copies a whole line in; p, or 0
+u32 ox_tput(TABH* table, u32 p, const void* source);  // copies a record in; p, or 0
 void* ox_tgetLastNoShareCheck(const TABH* table);
 void* ox_tPhysLineAddr(const TABH* table, u32 slot);
 void* ox_tPhysLineAddrMark(const TABH* table, u32 slot);  // the same

@@ -108,6 +108,7 @@ struct TABH {
   u32 : 2;
   u32 registered : 1;  // for the change log
   u32 : 15;
+  u32 record_width;  // of that, what ItCpyLineU and ItPutLineU copy
 };
 
 // Whether a table has a logical line p. A null table has none.

@@ -167,7 +167,7 @@ u32 ox_tInitFlat(TABH* table, u32 line_width, u32 expected_lines) {
   }
   table->kind = kStandardTable;
   table->no_expected_lines = expected_lines == 0;
-  table->line_width = line_width;
+  table->line_width = table->record_width = line_width;
   tables::set_first_block_lines(table, expected_lines);
   return table->first_block_lines;
 }
