@@ -7,7 +7,6 @@
 #include "call/connect_header_writer.h"
 #include "call/parameter_writer.h"
 #include "call/plain_parameters.h"
-#include "call/served_tables.h"
 #include "call/small_containers.h"
 #include "call/table_deltas.h"
 #include "call/table_writer.h"
@@ -111,19 +110,18 @@ IoCode put_parameter(ZopCallCtx* context, const ZOP_PARAMETER& parameter) {
   return put(ZOPTYPE_STRUCTURE, &description);
 }
 
-// A copy of a table that the reply deletes would be of no use: the partner's next call would name
-// an object that is gone.
-bool is_worth_sharing(const ZopCallCtx& context, const ZOP_TABLE& table) {
-  const bool ends_with_reply = context.direction == kDirectionReply &&
-                               (table.newitab == kMadeByReference || table.newitab == kMadeByValue);
-  return !ends_with_reply || delta_is_shared(context.handle, table.ithandle);
+// A reply offers no new object: the caller has probably given the table that takes the lines an id
+// of its own, and then must refuse another.
+u32 send_mode(const ZopCallCtx& context, const ZOP_TABLE& table) {
+  const bool with_deltas =
+      context.direction == kDirectionCall || delta_is_shared(context.handle, table.ithandle);
+  return with_deltas ? kSendWithDeltas : kSendWhole;
 }
 
 IoCode put_table(ZopCallCtx* context, const ZOP_TABLE& table) {
   const ZopTypeDescription description = zop_describe_by_handle(table.type, table.leng);
   return zop_send_tables(context, table.name, nullptr, table.nlen, kNoParameterIndex,
-                         kNoParameterIndex,
-                         is_worth_sharing(*context, table) ? kSendWithDeltas : kSendWhole,
+                         kNoParameterIndex, send_mode(*context, table),
                          zop_type_is_installed(table.type) ? &description : nullptr, table.ithandle,
                          nullptr, table.type, 0);
 }

@@ -37,13 +37,20 @@ void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name) {
 }
 
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name) {
+  const ZopCntl* connection = active_connection(handle);
+  if (!table || !connection || !connection->delta.registry) return;
+  DeltaRegistry& registry = *connection->delta.registry;
+  const u64 called = hash_of(name);
   const DELTA_HEAD* head = delta_head_get(table);
-  if (!head || !active_connection(handle)) return;
   const LockGuard guard(lock);
-  const Registration known = find_in_chain(*head, handle);
-  if (!known) return;
-  const DeltaObject& object = *known.object;
-  if (object.brought_in != known.registry->served_call || object.brought_as != hash_of(name)) {
+  if (const Registration known = head ? find_in_chain(*head, handle) : Registration{}) {
+    const DeltaObject& object = *known.object;
+    if (object.brought_in == registry.served_call && object.brought_as == called) return;
     give_up(known);
+  }
+  for (auto& [id, object] : registry.objects) {
+    const bool may_take_the_lines =
+        object.brought_in != 0 && (object.brought_as == called || object.brought_as == 0);
+    if (may_take_the_lines) give_up({&registry, id, &object});
   }
 }

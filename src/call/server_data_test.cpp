@@ -158,6 +158,36 @@ TEST_F(Serving, TheReplyDeletesTheLibrarysTablesButNotThoseToKeep) {
   EXPECT_EQ(tables[1].ithandle, nullptr);
 }
 
+// The caller's tables have their ids, and it may not take others for them.
+TEST_F(Serving, AReplyOffersNoCopyOfATableButWithdrawsThoseThatItBreaks) {
+  const auto shared = [](TextView called, u8 id) {
+    return text(kIdTableName, called) + container(kIdDeltaRequest, {0, 0, 0, id}) +
+           container(kIdTableInfo, {0, 0, 0, 4, 0, 0, 0, 1}) + container(kIdLine, {id, 0, 0, 0});
+  };
+  const OwnedTable own(ItCreateU(u"OWN", 4, 0, 0));
+  ItAppLineU(own.get());
+  for (const bool swaps : {true, false}) {
+    ScriptedTransport other;
+    const ZOP_HANDLE handle = other.accept();
+    zop_set_partner_char_size(block_of(handle), 2);
+    tables[0].itmode = tables[1].itmode = ZOP_ITMODE_KEEPALIVE;
+    other.serve(call_of(u"F", shared(u"A", 1) + shared(u"B", 2)));
+    ASSERT_EQ(ZopGetNameU(handle, name), ZOP_OK);
+    ASSERT_EQ(ZopGetDataU(handle, nullptr, tables), ZOP_OK);
+    const OwnedTable a(tables[0].ithandle), b(tables[1].ithandle);
+    tables[0].ithandle = swaps ? b.get() : own.get();
+    if (swaps) tables[1].ithandle = a.get();
+    ASSERT_EQ(ZopSendDataU(handle, nullptr, tables), ZOP_OK);
+    const Bytes written = other.written();
+    EXPECT_EQ(containers(written, kIdDeltaRequest).size(), 0u);
+    EXPECT_EQ(containers(written, kIdLine).size(), swaps ? 2u : 1u);
+    std::vector<Bytes> withdrawn = containers(written, kIdDeltaWithdraw);
+    std::ranges::sort(withdrawn);
+    const std::vector<Bytes> both = {{0, 0, 0, 1}, {0, 0, 0, 2}}, first = {{0, 0, 0, 1}};
+    EXPECT_EQ(withdrawn, swaps ? both : first);
+  }
+}
+
 TEST_F(Serving, ATableThatTheCallLacksHidesNoneBehindIt) {
   take(call_of(u"F", numbers(u"B", 2, 2)));
   ASSERT_EQ(ZopGetDataU(server, nullptr, tables), ZOP_OK);

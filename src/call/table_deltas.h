@@ -108,8 +108,9 @@ void delta_call_arrived(ZOP_HANDLE handle);
 void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name);
 
 // For all tables of the reply, before the first is written. Changes reach the caller's copy of a
-// table, not its parameter of that name: so the object of a table that the call has not brought
-// under this name alone is withdrawn, and the table goes whole.
+// table, not its parameter of that name: so a table that the call has not brought under this name
+// alone goes whole. Its object is withdrawn, and so is that of the caller's table which takes the
+// lines.
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
 
 void delta_call_answered(ZOP_HANDLE handle);
