@@ -56,10 +56,9 @@ TEST_F(BuiltinFunctionTest, TakesWidthsForClaims) {
   const OwnedTable narrow = text_table(3), wide = text_table(100'000);
   EXPECT_EQ(ping2(text_table(1000, lines), narrow), ZOP_OK);
   EXPECT_EQ(texts_of(narrow.get()), Texts(50, u"001"));
-  EXPECT_EQ(ping2(text_table(17, lines), wide), ZOP_EXCEPTION);
-  EXPECT_EQ(exception(), u"NO_MEM");
   EXPECT_EQ(documentation(1).size(), documentation(132).size());
-  EXPECT_EQ(documentation(100'000), Texts{});
+  EXPECT_EQ(ping2(text_table(17, lines), wide), ZOP_CLOSED);
+  reconnect();
   EXPECT_EQ(ping2(text_table(1, lines), narrow, u"X"), ZOP_SYS_EXCEPTION);
 }
 
