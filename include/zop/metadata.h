@@ -91,7 +91,7 @@ ZOP_API ZOP_RC ZopGetStructureInfoAsTableU(ZOP_HANDLE connection, const VEM_UC* 
  * Takes       install: not 0 to have that done too, unless the place for the handle is NULL. The
  *             two reserved places may be NULL, and become 0.
  * Answers     also as ZopExidToZopTypeU for a field without a type here; and when installing, as
- *             that, or ZOP_CALL_NOT_SUPPORTED for a field that is a table, a string or holds one.
+ *             that.
  * Frees       the caller, with ZopReleaseStructInfoU. After a failure there is no array. */
 ZOP_API ZOP_RC ZopGetStructureInfoFlatU(ZOP_HANDLE connection, const VEM_UC* name, uint32_t install,
                                         uint32_t* reserved_count, void** reserved, uint32_t* count,

@@ -45,7 +45,9 @@ static_assert(sizeof(ZOP_TYPE_ELEMENT) == 24 && sizeof(ZOP_UNICODE_TYPE_ELEMENT)
  *             from 31 on that is no handle is a runtime error.
  * Answers     ZOP_OK; ZOP_INVALID_PARAMETER, with the reason in dev_zop.trc, for no fields, a
  *             length that does not fit its type, overlapping fields, or more than 262,143 bytes;
- *             ZOP_MEMORY_INSUFFICIENT.
+ *             ZOP_CALL_NOT_SUPPORTED, also with the reason, for a field that would hold an
+ *             address: of a STRING, XSTRING, BLOB, XMLDATA, table or object, which travel only as
+ *             parameters of their own; ZOP_MEMORY_INSUFFICIENT.
  * Frees       nobody: the handle is good in all threads until the library is unloaded. */
 ZOP_API ZOP_RC ZopInstallStructureU(const VEM_UC* name, const ZOP_TYPE_ELEMENT* fields,
                                     uint32_t count, ZOP_TYPEHANDLE* type);

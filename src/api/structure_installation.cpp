@@ -68,6 +68,7 @@ ZOP_RC install(const VEM_UC* api_name, const VEM_UC* name, const void* fields, Z
   ZopTypeCandidate candidate = {};
   const DescriptorResult built = fields && type ? build(&candidate) : kDescriptorRefused;
   if (built == kDescriptorNoMemory) return refuse(api_name, u"no memory", ZOP_MEMORY_INSUFFICIENT);
+  if (built == kDescriptorNotSupported) return ZOP_CALL_NOT_SUPPORTED;
   if (built != kDescriptorBuilt) return refuse(api_name, u"Wrong parameters");
   bool is_new = false;
   const ZOP_RC rc = zopInstallType(&candidate, &is_new, type);

@@ -59,6 +59,21 @@ TEST_F(StructureInstallation, RefusesWhatIsMissingOrOverlapsAlsoWhenTraced) {
   ZopSetTraceU(0, ZOP_TRACE_OFF);  // the unloading would write a trace when the folder is gone
 }
 
+TEST_F(StructureInstallation, RefusesFieldsThatWouldHoldAnAddress) {
+  for (const u32 type : {ZOPTYPE_STRING, ZOPTYPE_XSTRING, ZOPTYPE_BLOB, ZOPTYPE_XMLDATA,
+                         ZOPTYPE_ITAB, ZOPTYPE_IUNKNOWN, ZOPTYPE_STUB, ZOPTYPE_CORBA_OBJECT}) {
+    const ZOP_TYPE_ELEMENT field = {u"P", type, 8};
+    const ZOP_TYPE_ELEMENT2 placed = {u"P", type, 8, 0, 0};
+    const ZOP_UNICODE_TYPE_ELEMENT unicode = {u"P", type, 0, 8, 0, 8, 0, 8, 0};
+    ZOP_TYPEHANDLE handle;
+    EXPECT_EQ(ZopInstallStructureU(u"S", &field, 1, &handle), ZOP_CALL_NOT_SUPPORTED);
+    EXPECT_EQ(ZopInstallStructure2U(u"S", &placed, 1, &handle), ZOP_CALL_NOT_SUPPORTED);
+    EXPECT_EQ(ZopInstallUnicodeStructureU(u"S", &unicode, 1, 0, nullptr, &handle),
+              ZOP_CALL_NOT_SUPPORTED);
+    EXPECT_TRUE(contains(error_file(), "(P, t:" + std::to_string(type) + ") holds an address"));
+  }
+}
+
 TEST_F(StructureInstallation, TheLibrarysOwnHaveTheLengthsThatPartnersExpect) {
   ASSERT_EQ(zop_install_fields_structure(), ZOP_OK);
   EXPECT_EQ(length_of(zop_system_types.fields), 140u);

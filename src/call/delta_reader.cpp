@@ -6,6 +6,7 @@
 #include "call/table_delta_trace.h"
 #include "call/table_deltas.h"
 #include "call/table_reader.h"
+#include "call/type_codes.h"
 #include "call/value_reader.h"
 #include "core/trace_files.h"
 #include "text/formatted_text.h"

@@ -128,7 +128,7 @@ void FieldPlan::plan_type(ZOP_TYPEHANDLE type, u32 length) {
 }
 
 void FieldPlan::plan_elementary(u32 type, u32 length) {
-  type_ = type;
+  type_ = type == ZOPTYPE_ITAB ? u32{ZOPTYPE_STRUCTURE} : type;  // the line of a table
   used_length_ = length_[kOwnLayout] = length;
   length_[kNarrowLayout] = is_character_type(type) ? length / 2 : length;
 }
@@ -142,7 +142,10 @@ void FieldPlan::plan_structure(const StructureDescriptor& structure) {
 
 void FieldPlan::plan_description() {
   DescribedFields fields(description_, char_size_);
-  for (PlannedField field; fields.next(&field);) used_length_ = field.offset + field.length;
+  for (PlannedField field; fields.next(&field);) {
+    used_length_ = field.offset + field.length;
+    holds_addresses_ |= holds_address(field.type);
+  }
   length_[kOwnLayout] = fields.length(kOwnLayout);
   length_[kNarrowLayout] = fields.length(kNarrowLayout);
 }

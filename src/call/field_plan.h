@@ -64,6 +64,9 @@ class FieldPlan {
   // Where the last field ends in the own layout.
   u32 used_length() const { return used_length_; }
 
+  // Only a partner's description has fields that would be addresses here.
+  bool holds_addresses() const { return holds_addresses_; }
+
   // Calls visit(field) for the fields as they are exchanged with a partner of that layout, in the
   // order of their offsets, while it answers true.
   template <class Visit>
@@ -91,6 +94,7 @@ class FieldPlan {
   u32 type_ = ZOPTYPE_NULL;  // of an elementary value
   u32 length_[2] = {};       // by Layout
   u32 used_length_ = 0;
+  bool holds_addresses_ = false;
   u32 char_size_ = 2;
   const StructureDescriptor* structure_ = nullptr;
   std::span<const u8> description_;

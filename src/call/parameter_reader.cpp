@@ -8,6 +8,7 @@
 #include "call/call_hooks.h"
 #include "call/partner_fault.h"
 #include "call/table_delta_trace.h"
+#include "call/type_codes.h"
 #include "call/value_reader.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
@@ -246,7 +247,8 @@ GetCode read_value(ZopCntl& connection, ZopRecvDesc& descriptor, ZopValueInfo& v
       return read_xstring(connection, static_cast<ZOP_XSTRING*>(value.address), length, scrambled);
     case ZOPTYPE_BLOB:
       return read_blob(connection, static_cast<ZOP_BLOB*>(value.address), length, scrambled);
-    case ZOPTYPE_XMLDATA:  // has containers of its own
+    case ZOPTYPE_ITAB:  // these have containers of their own
+    case ZOPTYPE_XMLDATA:
       return partner_fault(connection.handle, u"CALL_FUNCTION_ILLEGAL_DATA_TYP", {value.type});
     default:
       return RotGetObjectFromId(connection.handle, &value, length);

@@ -31,20 +31,3 @@ GetCode find_target(ZopCntl& connection, ZopRecvDesc& descriptor, bool is_table,
 
 // What the partner has said of a parameter's type and kind must not pass on to the next.
 void forget_parameter_type(ZopCntl& connection, ZopRecvDesc& descriptor);
-
-// Values of these types are addresses, which no partner may choose.
-constexpr bool holds_address(u32 type) {
-  switch (type) {
-    case ZOPTYPE_OXIL4OBJECT:
-    case ZOPTYPE_IUNKNOWN:
-    case ZOPTYPE_STUB:
-    case ZOPTYPE_BLOB:
-    case ZOPTYPE_CORBA_OBJECT:
-    case ZOPTYPE_XMLDATA:
-    case ZOPTYPE_STRING:
-    case ZOPTYPE_XSTRING:
-      return true;
-    default:
-      return false;
-  }
-}

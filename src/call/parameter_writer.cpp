@@ -154,6 +154,9 @@ IoCode put_value(const ZopCntl& connection, const Parameter& parameter) {
       const auto& bytes = *static_cast<const ZOP_XSTRING*>(value);
       return put_bytes(handle, bytes.data, bytes.length);
     }
+    case ZOPTYPE_ITAB:
+    case ZOPTYPE_STUB:
+    case ZOPTYPE_XMLDATA:
     case ZOPTYPE_NULL:
     case ZOPTYPE_WIDE_4:
       return refuse(connection, parameter);

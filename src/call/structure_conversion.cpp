@@ -69,7 +69,7 @@ bool set_initial_contents(u32 type, Target field, u32 kept) {
     case ZOPTYPE_STRUCTURE:  // of which no more is known
       return true;
     default:
-      return false;
+      return holds_address(type);
   }
 }
 
@@ -114,9 +114,15 @@ ConversionVerdict convert_text(const ZopCntl& connection, const VEM_UC* caller, 
   return verdict;
 }
 
+ConversionVerdict clear_address(Target field) {
+  std::ranges::fill(field, 0);
+  return kValueConverted;
+}
+
 ConversionVerdict convert_received(const ZopCntl& connection, u32 type, u32 number, Source from,
                                    Target to) {
   const PartnerFormat& format = connection.format;
+  if (holds_address(type)) return clear_address(to);
   if (from.empty() || to.empty()) return kValueConverted;
   if (is_character_type(type)) {
     return convert_text(connection, u"zop_convert_struct_in", number, from, format.header_code_page,
@@ -128,6 +134,7 @@ ConversionVerdict convert_received(const ZopCntl& connection, u32 type, u32 numb
 
 ConversionVerdict convert_to_send(const ZopCntl& connection, u32 type, u32 number, Source from,
                                   Target to) {
+  if (holds_address(type)) return clear_address(to);
   if (is_character_type(type)) {
     return convert_text(connection, u"zop_convert_struct_out", number, from,
                         connection.own_code_page, to, connection.format.code_page);
@@ -164,6 +171,10 @@ GetCode no_fields_known(ZOP_HANDLE handle, const FieldPlan& plan) {
 
 // For a partner of the own layout.
 GetCode convert_in_place(const ZopCntl& connection, const PlannedField& field, Target bytes) {
+  if (holds_address(field.type)) {
+    std::ranges::fill(bytes, 0);
+    return ZOPGET_OK;
+  }
   if (!has_conversion_rule(field.type)) return no_rule_for(connection, field.type);
   if (is_text_type(field.type) && connection.format.code_page_differs) {
     return receive_field(connection, ZOPTYPE_CHAR, field.number, bytes, bytes);
@@ -190,12 +201,13 @@ GetCode for_received_fields(const FieldPlan& plan, Layout layout, std::size_t si
 GetCode from_own_layout(const ZopCntl& connection, const FieldPlan& plan, Source from, Target to) {
   const Target received = to.first(std::min(from.size(), to.size()));
   const bool is_short = received.size() < to.size();
+  const bool converts = connection.format.needs_conversion || plan.holds_addresses();
   copy_bytes(from, to);
-  if (!is_short && !connection.format.needs_conversion) return ZOPGET_OK;
+  if (!is_short && !converts) return ZOPGET_OK;
 
   if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
   if (!clear_behind(plan, to, static_cast<u32>(received.size()))) return ZOPGET_BAD_PARAMETER;
-  if (!connection.format.needs_conversion) return ZOPGET_OK;
+  if (!converts) return ZOPGET_OK;
   return for_received_fields(plan, kOwnLayout, received.size(), [&](const PlannedField& field) {
     return convert_in_place(connection, field, part_of(received, field.offset, field.length));
   });
@@ -291,7 +303,9 @@ GetCode zop_convert_from_partner(const ZopCntl& connection, const FieldPlan& pla
 GetCode zop_clear_value(const ZopValueInfo* value, u32 char_size) {
   if (value->type == ZOPTYPE_STRUCTURE) return zop_clear_struct(value, char_size);
   // Asked first, since a value without initial contents may be a pointer that is still needed.
-  if (!set_initial_contents(value->type, {}, 0)) return ZOPGET_CONVERSION;
+  if (holds_address(value->type) || !set_initial_contents(value->type, {}, 0)) {
+    return ZOPGET_CONVERSION;
+  }
   const Target bytes = bytes_of(*value);
   std::ranges::fill(bytes, 0);
   set_initial_contents(value->type, bytes, 0);

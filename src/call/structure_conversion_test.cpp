@@ -165,6 +165,19 @@ TEST_F(StructureConversion, WhatThePartnerCannotDescribeEndsOnlyTheReceive) {
             u"CALL_FUNCTION_VIEW_DRIVER");
 }
 
+TEST_F(StructureConversion, NoAddressTravels) {
+  const Bytes described = varints({2, ZOPTYPE_STRING, 8, ZOPTYPE_INT2, 2});
+  const Bytes arrived = Bytes(8, 0) + Bytes{7, 7} + Bytes(2, 0);
+  for (const u8 char_size : {1, 2}) {
+    for (const bool big_endian : {false, true}) {
+      partner(char_size, char_size == 1 ? u"1100" : big_endian ? u"4102" : u"4103", big_endian);
+      const FieldPlan plan(described_value(nullptr, 12, described), char_size);
+      EXPECT_EQ(received(plan, Bytes(10, 7)), arrived);
+    }
+  }
+  EXPECT_EQ(sent(FieldPlan(ZOPTYPE_STRING, 8), Bytes(8, 7)), Bytes(8, 0));
+}
+
 TEST_F(StructureConversion, ReceivedDescriptionsAreBounded) {
   const Bytes refused[] = {
       {},

@@ -67,6 +67,15 @@ void report_small_offset(const GivenField& field, u32 index, u32 expected, Layou
   }
 }
 
+bool can_travel(const VEM_UC* name, ZOP_TYPEHANDLE type, u32 index) {
+  if (!holds_address(type)) return true;
+  zop_error_printf(0,
+                   u"*> ZopInstallStructure : field %d (%.40s, t:%d) holds an address, which cannot "
+                   u"travel within a structure\n",
+                   index, name != nullptr ? name : u"<anonymous>", type);
+  return false;
+}
+
 // ---- One layout ---------------------------------------------------------------------------------
 
 struct FieldShape {
@@ -226,6 +235,9 @@ DescriptorResult pack(const LayoutBuilder& own, const LayoutBuilder& narrow,
 template <class Record>
 DescriptorResult build(const Record* records, u32 count, ZopTypeCandidate* candidate) try {
   *candidate = {};
+  for (u32 i = 0; i < count; ++i) {
+    if (!can_travel(records[i].name, records[i].type, i)) return kDescriptorNotSupported;
+  }
   LayoutBuilder builders[] = {LayoutBuilder(kOwnLayout), LayoutBuilder(kNarrowLayout)};
   for (const Layout layout : kLayouts) {
     for (const Record& record : std::span(records, count)) {

@@ -62,8 +62,10 @@ struct ZopTypeCandidate {
 enum DescriptorResult : i32 {
   kDescriptorNoMemory = -1,
   kDescriptorBuilt = 0,
-  // An offset is too small, or the structure is too large. The error file says which.
+  // The error file says why: an offset is too small, or the structure is too large.
   kDescriptorRefused = 1,
+  // So it does for a field whose type holds_address (type_codes.h).
+  kDescriptorNotSupported = 2,
 };
 constexpr u32 kLongestStructure = (1 << 18) - 1;  // bytes
 constexpr u32 kMostStructureFields = 0xFFFF;      // with those of nested structures

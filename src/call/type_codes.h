@@ -59,6 +59,24 @@ u32 zop_type_name(u32 code, const VEM_UC** text);
 // The runtime type of a letter; kRuntimeUnknown when there is none.
 u32 zop_exid_to_type(VEM_UC letter, bool* not_found);
 
+// Values of these types are addresses: no partner may choose one, and none may leave the process.
+constexpr bool holds_address(u32 code) {
+  switch (code) {
+    case ZOPTYPE_ITAB:
+    case ZOPTYPE_OXIL4OBJECT:
+    case ZOPTYPE_IUNKNOWN:
+    case ZOPTYPE_STUB:
+    case ZOPTYPE_BLOB:
+    case ZOPTYPE_CORBA_OBJECT:
+    case ZOPTYPE_XMLDATA:
+    case ZOPTYPE_STRING:
+    case ZOPTYPE_XSTRING:
+      return true;
+    default:
+      return false;
+  }
+}
+
 // The next multiple of the alignment, unless the offset is one or the alignment 0.
 constexpr u64 zop_type_align_up(u64 offset, u32 alignment) {
   return alignment == 0 ? offset : (offset + alignment - 1) / alignment * alignment;

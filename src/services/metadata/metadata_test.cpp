@@ -349,6 +349,7 @@ TEST_F(StructureMetadata, AStringCanBeDescribedButNotInstalled) {
   EXPECT_EQ(elements[0].type, ZOPTYPE_STRING);
   ZopReleaseStructInfoU(elements, nullptr);
   EXPECT_EQ(ask_flat(u"DEEP", true), ZOP_CALL_NOT_SUPPORTED);
+  EXPECT_TRUE(contains(error_file(), "field 0 (S, t:29) holds an address"));
   EXPECT_EQ(std::tuple(count, elements, handle), std::tuple(0u, nullptr, u32{ZOPTYPE_NULL}));
   EXPECT_EQ(ask_flat(u"ODD", false), ZOP_FAILURE);
   EXPECT_TRUE(contains(error_file(), "ZopGetStructInfo (ODD) line 1 invalid Exid ?"));

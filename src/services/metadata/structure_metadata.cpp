@@ -131,11 +131,6 @@ ZOP_RC make_elements(ZOP_HANDLE handle, const VEM_UC* name, ITAB_H fields, Eleme
   return ZOP_OK;
 }
 
-bool is_deep(const ZOP_UNICODE_TYPE_ELEMENT& field) {
-  return field.type == ZOPTYPE_ITAB || field.type == ZOPTYPE_XMLDATA ||
-         field.type == ZOPTYPE_STRING || field.type == ZOPTYPE_XSTRING;
-}
-
 }  // namespace
 
 ZOP_RC ZopGetStructureInfoAsTableU(ZOP_HANDLE connection, const VEM_UC* name, ITAB_H* fields,
@@ -208,9 +203,7 @@ ZOP_RC ZopGetStructureInfoFlatU(ZOP_HANDLE connection, const VEM_UC* name, uint3
   Elements elements;
   rc = make_elements(connection, name, rows, &elements);
   if (rc == ZOP_OK && install != 0 && handle != nullptr) {
-    rc = std::any_of(elements.get(), elements.get() + entries, is_deep)
-             ? ZOP_CALL_NOT_SUPPORTED
-             : ZopInstallUnicodeStructureU(name, elements.get(), entries, 0, id, handle);
+    rc = ZopInstallUnicodeStructureU(name, elements.get(), entries, 0, id, handle);
   }
   if (rc != ZOP_OK) return entry.answer(rc);
   *count = entries;
