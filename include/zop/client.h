@@ -64,7 +64,7 @@ extern "C" {
  *             PCS=2            the partner has two bytes a character
  *             CODEPAGE= COMM_CP=   this side's code page, and the partner's
  *             ICCE=1 CFIT=23   characters without a counterpart become this one (hexadecimal);
- *                              without CFIT, a zero
+ *                              without CFIT, # or $ZOP_REPL_CHAR
  *             MYVEMSSO2= X509CERT= EXTIDDATA= EXTIDTYPE= ALIAS_USER=      other ways to log on
  *             TRUSTED=1        log on as the process's user (logon.h)
  *             VEMLOGON_ID=     an entry that supplies what the string leaves out, from the file

@@ -119,7 +119,7 @@ GetCode zop_read_unicode_header(ZOP_HANDLE handle, u32 length) {
   if (!format.tunnels_unicode) format.first_char_size = char_size;
   connection->conversion.ignore_errors = header[kIgnoreErrorsAt] != 0;
   connection->conversion.ignore_tunnel_errors = header[kIgnoreTunnelErrorsAt] != 0;
-  connection->conversion.replacement = replacement;
+  if (replacement != 0) connection->conversion.replacement = replacement;
   return ZOPGET_OK;
 }
 

@@ -65,18 +65,14 @@ void take_char_size(ZopCntl& connection, VEM_UC size) {
 
 void take_conversion(ZopCntl& connection, const ZopOpenInfo& info) {
   ConversionOptions& conversion = connection.conversion;
-  switch (toupperU16(info.conversion_errors)) {
-    case u'X':
-      conversion.ignore_errors = 1;
-      conversion.replacement = leading_digits(text_of(info.replacement), 16);
-      break;
-    case u'D':
-      conversion.ignore_errors = 0;
-      break;
-    default:
-      zop_use_default_conversion(connection);
-      if (connection.format.char_size != sizeof(VEM_UC)) conversion.replacement = u'#';
-  }
+  const VEM_UC choice = toupperU16(info.conversion_errors);
+  zop_use_default_conversion(connection);
+  if (connection.format.char_size != sizeof(VEM_UC)) conversion.replacement = u'#';
+  if (choice == u'D') conversion.ignore_errors = 0;
+  if (choice != u'X') return;
+  conversion.ignore_errors = 1;
+  const u32 given = leading_digits(text_of(info.replacement), 16);
+  if (given != 0) conversion.replacement = given;
 }
 
 void use_code_page_of_language(ZopCntl& connection) {

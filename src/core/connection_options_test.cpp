@@ -53,7 +53,8 @@ TEST_F(ConnectionOptions, CharacterSizeAndConversionErrors) {
     u32 replacement;
   } cases[] = {{u' ', u' ', u"", 1, 1, u'#'},     {u'2', u' ', u"", 2, 1, 0xFFFD},
                {u'4', u' ', u"", 4, 1, u'#'},     {u'?', u'd', u"", 2, 0, 0xFFFD},
-               {u'1', u'x', u"2a 1", 1, 1, 0x2A}, {u'2', u'X', u"0001F600", 2, 1, 0x1F600}};
+               {u'1', u'x', u"2a 1", 1, 1, 0x2A}, {u'2', u'X', u"0001F600", 2, 1, 0x1F600},
+               {u'1', u'X', u"", 1, 1, u'#'},     {u'2', u'X', u"0", 2, 1, 0xFFFD}};
   for (const auto& one : cases) {
     info.partner_char_size = one.size;
     info.conversion_errors = one.errors;
