@@ -17,8 +17,6 @@ namespace {
 
 constexpr u32 kUnit = sizeof(VEM_UC);
 constexpr u64 kLongestText = 0x7FFFFFFF;  // that the converter takes
-// More than any code page needs for what fits into two bytes here, with its shifts.
-constexpr u64 kMostBytesForOne = 4;
 
 bool is_narrow(const ZopCntl& connection) { return connection.format.char_size != kUnit; }
 

@@ -103,7 +103,7 @@ class PartnerText {
         text_(text),
         length_(length),
         dump_allowed_(secret || zop_hides_values(&connection) ? kSecretText : kDumpAllowed),
-        room_(u64{length} * connection.format.char_size),
+        room_(kMostBytesForOne * length),
         buffer_(room_ <= INT32_MAX ? static_cast<u32>(room_) : 0) {}
 
   bool has_buffer() const { return buffer_ && room_ <= INT32_MAX; }

@@ -99,6 +99,9 @@ TEST_F(ContainerWriter, ATextTravelsInThePartnersForm) {
     EXPECT_EQ(ox_zopput_string(handle, kIdClient, nullptr, 0), ZOPIO_OK);
     EXPECT_EQ(sent(), container(kIdUser, bytes) + container(kIdClient));
   }
+  use_partner_page(u"4110");  // three bytes for one unit
+  EXPECT_EQ(ox_zopput_string(handle, kIdUser, u"€€", 4), ZOPIO_OK);
+  EXPECT_EQ(sent(), container(kIdUser, bytes_of("€€")));
 }
 
 TEST_F(ContainerWriter, TheConnectHeaderConvertsInsideTheFirstText) {

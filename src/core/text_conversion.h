@@ -15,6 +15,9 @@ constexpr bool is_converted(ConversionCode result) {
   return result == CNVSTR_OK || result == CNVSTR_OVERFLOW;
 }
 
+// More than any code page needs for each byte of a text here, with its shifts.
+constexpr u64 kMostBytesForOne = 4;
+
 // Converts *in_len bytes into the room of *out_len bytes, which may overlap them, and sets both
 // lengths to how far it got. Pages are four digits without a terminator. Unless substitution is 0,
 // a character that to_page lacks becomes the substitute. *error_key, if given, is cleared.
