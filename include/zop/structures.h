@@ -54,8 +54,11 @@ ZOP_API ZOP_RC ZopInstallStructureU(const VEM_UC* name, const ZOP_TYPE_ELEMENT* 
 ZOP_API ZOP_RC ZopInstallStructure2U(const VEM_UC* name, const ZOP_TYPE_ELEMENT2* fields,
                                      uint32_t count, ZOP_TYPEHANDLE* type);
 
-/* The same with the places that partners of other character sizes use. Lengths are not checked
- * against types. The two arguments behind the count are not read. */
+/* The same with the places that partners of other character sizes use. The functions above work out
+ * those of one byte a character, as a compiler would; texts within a structure reach a partner of
+ * four only by this one, and are else ZOP_CONVERSION. So is a structure within this one whose place
+ * at the partner has not the length of its own layout there. Lengths are not checked against types.
+ * The two arguments behind the count are not read. */
 ZOP_API ZOP_RC ZopInstallUnicodeStructureU(const VEM_UC* name,
                                            const ZOP_UNICODE_TYPE_ELEMENT* fields, uint32_t count,
                                            uint32_t unused, const uint8_t* structure_id,

@@ -131,12 +131,12 @@ void FieldPlan::plan_elementary(u32 type, u32 length) {
   type_ = type == ZOPTYPE_ITAB ? u32{ZOPTYPE_STRUCTURE} : type;  // the line of a table
   used_length_ = length_[kOwnLayout] = length;
   length_[kNarrowLayout] = is_character_type(type) ? length / 2 : length;
+  length_[kWideLayout] = is_character_type(type) ? 2 * length : length;
 }
 
 void FieldPlan::plan_structure(const StructureDescriptor& structure) {
   structure_ = &structure;
-  length_[kOwnLayout] = structure.heads[kOwnLayout].length;
-  length_[kNarrowLayout] = structure.heads[kNarrowLayout].length;
+  for (const Layout layout : kLayouts) length_[layout] = structure.heads[layout].length;
   used_length_ = structure.used_length(kOwnLayout);
 }
 
@@ -147,5 +147,5 @@ void FieldPlan::plan_description() {
     holds_addresses_ |= holds_address(field.type);
   }
   length_[kOwnLayout] = fields.length(kOwnLayout);
-  length_[kNarrowLayout] = fields.length(kNarrowLayout);
+  length_[kNarrowLayout] = length_[kWideLayout] = fields.length(kNarrowLayout);
 }

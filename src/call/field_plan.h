@@ -6,6 +6,7 @@
 #include <span>
 
 #include "call/structure_descriptors.h"
+#include "call/type_codes.h"
 #include "core/result_codes.h"
 
 // ---- A structure as a partner describes it ------------------------------------------------------
@@ -77,7 +78,10 @@ class FieldPlan {
       }
     } else if (kind_ == kDescribedByPartner) {
       DescribedFields fields(description_, char_size_);
-      for (PlannedField field; fields.next(&field) && visit(field);) {
+      for (PlannedField field; fields.next(&field);) {
+        // In which unit it counts its texts is not known.
+        if (layout == kWideLayout && is_character_type(field.type)) field.type = kNoLayoutThere;
+        if (!visit(field)) return;
       }
     } else if (has_fields()) {
       visit(PlannedField{type_, 0, 0, length_[kOwnLayout], 0, length_[layout]});
@@ -92,7 +96,7 @@ class FieldPlan {
 
   DescriptionKind kind_ = kNotDescribed;
   u32 type_ = ZOPTYPE_NULL;  // of an elementary value
-  u32 length_[2] = {};       // by Layout
+  u32 length_[3] = {};       // by Layout
   u32 used_length_ = 0;
   bool holds_addresses_ = false;
   u32 char_size_ = 2;

@@ -103,7 +103,7 @@ IoCode put_structure(const ZopCntl& connection, const Parameter& parameter) {
                               : zop_type_is_installed(parameter.type_handle) ? parameter.type_handle
                                                                              : parameter.type;
   const FieldPlan plan(type, length);
-  const u32 converted_length = plan.length(kNarrowLayout);
+  const u32 converted_length = plan.length(layout_for(connection.format.char_size));
   const LentBuffer converted(std::max(converted_length, 1u));
   if (!converted) {
     ZOP_TRACE(connection, u"%s> Could not alloc memory (%u bytes) for scratch buffer",

@@ -34,8 +34,8 @@ void copy_bytes(Source from, Target to) {
 
 template <class Unit>
 void fill_units(Target field, u32 kept, Unit unit) {
-  for (u64 at = zop_type_align_up(kept, sizeof unit); at + sizeof unit <= field.size();
-       at += sizeof unit) {
+  // Half a character is none.
+  for (u64 at = kept - kept % sizeof unit; at + sizeof unit <= field.size(); at += sizeof unit) {
     std::memcpy(&field[at], &unit, sizeof unit);
   }
 }
@@ -114,6 +114,13 @@ ConversionVerdict convert_text(const ZopCntl& connection, const VEM_UC* caller, 
   return verdict;
 }
 
+ConversionVerdict no_layout_there(const ZopCntl& connection, u32 number) {
+  zop_error_printf(connection.handle,
+                   u"*> field %d of a structure: where the partner has its texts is not known\n",
+                   number);
+  return kValueNotConvertible;
+}
+
 ConversionVerdict clear_address(Target field) {
   std::ranges::fill(field, 0);
   return kValueConverted;
@@ -122,6 +129,7 @@ ConversionVerdict clear_address(Target field) {
 ConversionVerdict convert_received(const ZopCntl& connection, u32 type, u32 number, Source from,
                                    Target to) {
   const PartnerFormat& format = connection.format;
+  if (type == kNoLayoutThere) return no_layout_there(connection, number);
   if (holds_address(type)) return clear_address(to);
   if (from.empty() || to.empty()) return kValueConverted;
   if (is_character_type(type)) {
@@ -134,6 +142,7 @@ ConversionVerdict convert_received(const ZopCntl& connection, u32 type, u32 numb
 
 ConversionVerdict convert_to_send(const ZopCntl& connection, u32 type, u32 number, Source from,
                                   Target to) {
+  if (type == kNoLayoutThere) return no_layout_there(connection, number);
   if (holds_address(type)) return clear_address(to);
   if (is_character_type(type)) {
     return convert_text(connection, u"zop_convert_struct_out", number, from,
@@ -184,15 +193,22 @@ GetCode convert_in_place(const ZopCntl& connection, const PlannedField& field, T
   return structure_result(connection, field.number, ZopConvErrorHandlerGet(verdict));
 }
 
+// Half a number or date would be another one.
+bool may_end_early(u32 type) {
+  return type == ZOPTYPE_CHAR || type == ZOPTYPE_BYTE || type == ZOPTYPE_PADDING ||
+         type == ZOPTYPE_STRUCTURE || type == kNoLayoutThere;
+}
+
 // Runs convert(field) on the fields that begin within the size bytes which a partner of that layout
-// has sent, up to the first failure.
+// has sent and within the capacity here, up to the first failure.
 template <class Convert>
 GetCode for_received_fields(const FieldPlan& plan, Layout layout, std::size_t size,
-                            Convert convert) {
+                            std::size_t capacity, Convert convert) {
   GetCode code = ZOPGET_OK;
   plan.for_each(layout, [&](const PlannedField& field) {
-    if (field.partner_offset >= size) return false;
-    code = convert(field);
+    if (field.partner_offset >= size || field.offset >= capacity) return false;
+    const bool is_cut = u64{field.partner_offset} + field.partner_length > size;
+    code = is_cut && !may_end_early(field.type) ? ZOPGET_BAD_PARAMETER : convert(field);
     return code == ZOPGET_OK;
   });
   return code;
@@ -207,13 +223,14 @@ GetCode from_own_layout(const ZopCntl& connection, const FieldPlan& plan, Source
 
   if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
   if (!clear_behind(plan, to, static_cast<u32>(received.size()))) return ZOPGET_BAD_PARAMETER;
-  if (!converts) return ZOPGET_OK;
-  return for_received_fields(plan, kOwnLayout, received.size(), [&](const PlannedField& field) {
-    return convert_in_place(connection, field, part_of(received, field.offset, field.length));
-  });
+  return for_received_fields(
+      plan, kOwnLayout, received.size(), to.size(), [&](const PlannedField& field) {
+        if (!converts) return ZOPGET_OK;
+        return convert_in_place(connection, field, part_of(received, field.offset, field.length));
+      });
 }
 
-GetCode from_narrow_layout(const ZopCntl& connection, const FieldPlan& plan, Source from,
+GetCode from_other_layout(const ZopCntl& connection, const FieldPlan& plan, Source from,
                            Target to) {
   if (!clear_behind(plan, to, 0)) {
     ZOP_TRACE(connection, u" Error %s [%u]> ox_f_clear failed (%u)", u"zop_convert_view",
@@ -221,11 +238,13 @@ GetCode from_narrow_layout(const ZopCntl& connection, const FieldPlan& plan, Sou
     return from.size() == to.size() ? ZOPGET_CONVERSION : ZOPGET_BAD_PARAMETER;
   }
   if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
-  return for_received_fields(plan, kNarrowLayout, from.size(), [&](const PlannedField& field) {
-    return receive_field(connection, field.type, field.number,
-                         part_of(from, field.partner_offset, field.partner_length),
-                         part_of(to, field.offset, field.length));
-  });
+  return for_received_fields(
+      plan, layout_for(connection.format.char_size), from.size(), to.size(),
+      [&](const PlannedField& field) {
+        return receive_field(connection, field.type, field.number,
+                             part_of(from, field.partner_offset, field.partner_length),
+                             part_of(to, field.offset, field.length));
+      });
 }
 
 // ---- Values that are described one by one -------------------------------------------------------
@@ -237,7 +256,8 @@ Target bytes_of(const ZopValueInfo& value) {
 GetCode convert_each_field(const ZopCntl& connection, const FieldPlan& plan, Target received,
                            ElementaryConverter converter) {
   if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
-  return for_received_fields(plan, kOwnLayout, received.size(), [&](const PlannedField& field) {
+  const std::size_t size = received.size();
+  return for_received_fields(plan, kOwnLayout, size, size, [&](const PlannedField& field) {
     // The converter would hand such a one back, for ever.
     if (field.type == ZOPTYPE_STRUCTURE) return no_rule_for(connection, field.type);
     const Target bytes = part_of(received, field.offset, field.length);
@@ -278,10 +298,11 @@ constinit GuardWords last_guard;
 IoCode zop_convert_to_partner(const ZopCntl& connection, const FieldPlan& plan, const void* value,
                               u32 size, u8* converted) {
   const Source from(static_cast<const u8*>(value), size);
-  const Target to(converted, plan.length(kNarrowLayout));
+  const Layout layout = layout_for(connection.format.char_size);
+  const Target to(converted, plan.length(layout));
   std::ranges::fill(to, 0);
   ConversionVerdict verdict = kValueConverted;
-  plan.for_each(kNarrowLayout, [&](const PlannedField& field) {
+  plan.for_each(layout, [&](const PlannedField& field) {
     verdict = convert_to_send(connection, field.type, field.number,
                               part_of(from, field.offset, field.length),
                               part_of(to, field.partner_offset, field.partner_length));
@@ -297,7 +318,7 @@ GetCode zop_convert_from_partner(const ZopCntl& connection, const FieldPlan& pla
   const Target to(static_cast<u8*>(target), capacity);
   return layout_for(connection.format.char_size) == kOwnLayout
              ? from_own_layout(connection, plan, from, to)
-             : from_narrow_layout(connection, plan, from, to);
+             : from_other_layout(connection, plan, from, to);
 }
 
 GetCode zop_clear_value(const ZopValueInfo* value, u32 char_size) {
@@ -337,7 +358,7 @@ GetCode zop_convert_view(ZOP_HANDLE handle, ZopValueInfo* value, ElementaryConve
     return ZOPGET_NO_MEMORY;
   }
   std::ranges::copy(received, copy.data());
-  return from_narrow_layout(*connection, plan, {copy.data(), size}, bytes_of(*value));
+  return from_other_layout(*connection, plan, {copy.data(), size}, bytes_of(*value));
 }
 
 ConversionVerdict zop_convert_struct_in(const ZopCntl* connection, void* target, const void* source,

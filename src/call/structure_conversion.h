@@ -8,22 +8,23 @@
 #include "core/control_block.h"
 #include "core/conversion_errors.h"
 
-// For a narrow partner: converts the size bytes of a value or line, be it a structure or
-// elementary, and writes every one of the plan.length(kNarrowLayout) bytes at converted. Numbers
-// stay as they are, since the receiver adapts. ZOPIO_ERROR_CONVERSION or ZOPIO_ERROR_REPLACEMENT
-// when a text has no form there.
+// For a partner of another layout: converts the size bytes of a value or line, be it a structure or
+// elementary, and writes every one of the plan's bytes in that layout at converted. Numbers stay as
+// they are, since the receiver adapts. ZOPIO_ERROR_CONVERSION or ZOPIO_ERROR_REPLACEMENT when a text
+// has no form or no known place there.
 IoCode zop_convert_to_partner(const ZopCntl& connection, const FieldPlan& plan, const void* value,
                               u32 size, u8* converted);
 
 // Makes a structure of the size bytes that any partner sent for it. Every one of the capacity bytes
 // at target is written, and none beyond: fields that did not arrive get their initial contents.
 // The bytes of a partner of the own layout may lie at target already; if they fill it and the
-// connection needs no conversion, nothing is left to do. Those of a narrow one lie elsewhere, and
-// no more than plan.length(kNarrowLayout) of them are looked at.
+// connection needs no conversion, nothing is left to do. Those of any other lie elsewhere, and no
+// more than the plan's length in its layout of them are looked at.
 //
 // ZOPGET_STRUCTURE_CONVERSION or ZOPGET_REPLACEMENT: a field could not be converted; its number is
-// the thread's field index. ZOPGET_BAD_PARAMETER (the caller reports a length mismatch) or
-// ZOPGET_CONVERSION: a field has no initial contents. ZOPGET_INVALID: a partner_fault.
+// the thread's field index. ZOPGET_BAD_PARAMETER (the caller reports a length mismatch): the bytes
+// end within a field that is no text, bytes or padding. That or ZOPGET_CONVERSION: a field has no
+// initial contents. ZOPGET_INVALID: a partner_fault.
 GetCode zop_convert_from_partner(const ZopCntl& connection, const FieldPlan& plan, const u8* bytes,
                                  u32 size, void* target, u32 capacity);
 

@@ -43,7 +43,7 @@ class StructureConversion : public ConnectionTest {
   }
 
   Bytes sent(const FieldPlan& plan, const Bytes& value, IoCode expected = ZOPIO_OK) {
-    Bytes converted(plan.length(kNarrowLayout), kOld);
+    Bytes converted(plan.length(layout_for(connection.format.char_size)), kOld);
     EXPECT_EQ(
         zop_convert_to_partner(connection, plan, value.data(), value.size(), converted.data()),
         expected);
@@ -94,7 +94,22 @@ TEST_F(StructureConversion, OnlyTheReceiverTurnsNumbers) {
   Bytes turned = own;
   std::reverse(&turned[8], &turned[12]);
   EXPECT_EQ(received(records, narrow), turned);
-  received(records, {'a', 'b', 'c', 0, 1, 2}, ZOPGET_STRUCTURE_CONVERSION);  // half a number
+}
+
+TEST_F(StructureConversion, OnlyTextsAndBytesMayEndEarly) {
+  partner(2, u"4103");
+  const Bytes cut = received(records, {'a', 0, 0x4E});
+  EXPECT_EQ(Bytes(&cut[0], &cut[6]), bytes_of(u"a  "));
+  for (const bool big_endian : {false, true}) {
+    partner(2, big_endian ? u"4102" : u"4103", big_endian);
+    for (const u32 size : {10, 14, 17}) {  // within the INT, the NUM and the BCD
+      received(records, Bytes(&own[0], &own[size]), ZOPGET_BAD_PARAMETER);
+    }
+    partner(1, u"1100", big_endian);
+    for (const u32 size : {6, 9, 11}) {
+      received(records, Bytes(&narrow[0], &narrow[size]), ZOPGET_BAD_PARAMETER);
+    }
+  }
 }
 
 TEST_F(StructureConversion, FieldsThatDidNotArriveAreInitial) {
@@ -122,17 +137,45 @@ TEST_F(StructureConversion, FieldsInAndBehindNestedStructuresAreConverted) {
   EXPECT_EQ(received(plan, {}), (Bytes{' ', 0, 0, 0, ' ', 0} + Bytes(10, 0)));
 }
 
-TEST_F(StructureConversion, ANarrowPartnerGetsANestedStructureAsItIsWhereThatFits) {
-  const ZOP_TYPEHANDLE inner = install({{u"C", ZOPTYPE_CHAR, 4}});
-  const Bytes value = bytes_of(u"abcd");
-  const FieldPlan raw(install({{u"S", inner}, {u"C", ZOPTYPE_CHAR, 4}}), 0);
-  EXPECT_EQ(sent(raw, value), (Bytes{'a', 0, 'b', 0, 'c', 'd'}));
-  EXPECT_EQ(received(raw, sent(raw, value)), value);
+TEST_F(StructureConversion, ANestedStructureHasItsOwnPlacesAtThePartner) {
+  const ZOP_TYPEHANDLE inner = install({{u"C", ZOPTYPE_CHAR, 4}, {u"I", ZOPTYPE_INT, 4}});
+  const Bytes value = bytes_of(u"ab") + Bytes{1, 2, 3, 4} + bytes_of(u"cd");
+  const FieldPlan plan(install({{u"S", inner}, {u"C", ZOPTYPE_CHAR, 4}}), 0);
+  const Bytes there = {'a', 'b', 0, 0, 1, 2, 3, 4, 'c', 'd', 0, 0};
+  EXPECT_EQ(sent(plan, value), there);
+  EXPECT_EQ(received(plan, there), value);
 
-  const FieldPlan tight(
-      install_unicode({{u"S", inner, 0, 2, 0, 4, 0}, {u"C", ZOPTYPE_CHAR, 0, 2, 2, 4, 4}}), 0);
-  EXPECT_EQ(sent(tight, value), bytes_of("abcd"));
-  EXPECT_EQ(received(tight, bytes_of("abcd")), value);
+  const auto in_place_of = [&](u32 length) {
+    return FieldPlan(install_unicode({{u"S", inner, 0, length, 0, 8, 0, 12, 0},
+                                      {u"C", ZOPTYPE_CHAR, 0, 2, length, 4, 8, 8, 12}}),
+                     0);
+  };
+  EXPECT_EQ(sent(in_place_of(8), value), there);
+  for (const u32 unknown : {4, 12}) {
+    sent(in_place_of(unknown), value, ZOPIO_ERROR_CONVERSION);
+    received(in_place_of(unknown), there, ZOPGET_STRUCTURE_CONVERSION);
+  }
+}
+
+TEST_F(StructureConversion, FourBytesACharacterNeedPlacesThatWereTold) {
+  partner(4, u"4105");
+  const Bytes value = bytes_of(u"ab") + Bytes{1, 2, 3, 4};
+  const Bytes there = {'a', 0, 0, 0, 'b', 0, 0, 0, 1, 2, 3, 4};
+  const FieldPlan told(install_unicode({{u"C", ZOPTYPE_CHAR, 0, 2, 0, 4, 0, 8, 0},
+                                        {u"I", ZOPTYPE_INT, 0, 4, 4, 4, 4, 4, 8}}),
+                       0);
+  EXPECT_EQ(sent(told, value), there);
+  EXPECT_EQ(received(told, there), value);
+  sent(records, own, ZOPIO_ERROR_CONVERSION);
+  received(records, own, ZOPGET_STRUCTURE_CONVERSION);
+  EXPECT_TRUE(contains(error_file(), "where the partner has its texts is not known"));
+
+  const Bytes described = varints({2, ZOPTYPE_INT2, 2, ZOPTYPE_CHAR, 4});
+  received(FieldPlan(described_value(nullptr, 6, described), 4), Bytes(6),
+           ZOPGET_STRUCTURE_CONVERSION);
+  const FieldPlan numbers(install({{u"I", ZOPTYPE_INT, 4}, {u"B", ZOPTYPE_BYTE, 4}}), 0);
+  EXPECT_EQ(received(numbers, sent(numbers, Bytes(8, 7))), Bytes(8, 7));
+  EXPECT_EQ(sent(FieldPlan(ZOPTYPE_CHAR, 4), bytes_of(u"ab")), Bytes(&there[0], &there[8]));
 }
 
 TEST_F(StructureConversion, AFailureNamesItsField) {

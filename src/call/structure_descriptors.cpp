@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <new>
+#include <numeric>
 #include <optional>
 #include <string>
 #include <utility>
@@ -13,12 +14,10 @@
 #include "tables/name_dictionary.h"
 #include "text/record_texts.h"
 
-// The block of a descriptor: the record itself, the components of both layouts, the plans of both,
-// and the names with a terminator.
+// The block of a descriptor: the record itself, the components of all layouts, their plans, and the
+// names with a terminator.
 
 namespace {
-
-constexpr Layout kLayouts[] = {kOwnLayout, kNarrowLayout};
 
 // ---- The program's records ----------------------------------------------------------------------
 
@@ -36,19 +35,28 @@ GivenField given(const ZOP_TYPE_ELEMENT& record, Layout) {
   return {record.name, record.type, record.decimals, record.length, {}};
 }
 
-// Callers rely on: the offsets hold in the narrow layout too.
-GivenField given(const ZOP_TYPE_ELEMENT2& record, Layout) {
-  return {record.name, record.type, record.decimals, record.length, record.offset};
+GivenField given(const ZOP_TYPE_ELEMENT2& record, Layout layout) {
+  GivenField field = {record.name, record.type, record.decimals, record.length, {}};
+  if (layout == kOwnLayout) field.offset = record.offset;
+  return field;
 }
 
 GivenField given(const ZOP_UNICODE_TYPE_ELEMENT& record, Layout layout) {
-  const bool own = layout == kOwnLayout;
-  return {record.name,
-          record.type,
-          record.decimals,
-          own ? record.c2_length : record.c1_length,
-          own ? record.c2_offset : record.c1_offset,
-          true};
+  const u32 places[][2] = {{record.c2_length, record.c2_offset},
+                           {record.c1_length, record.c1_offset},
+                           {record.c4_length, record.c4_offset}};
+  const auto [length, offset] = places[layout];
+  return {record.name, record.type, record.decimals, length, offset, true};
+}
+
+// Whether the record says how long its field is in the wide layout. Programs may leave zeros there.
+bool tells_wide_length(const ZOP_UNICODE_TYPE_ELEMENT& record) {
+  if (record.type == ZOPTYPE_PADDING || zop_type_is_installed(record.type)) return true;
+  return record.c4_length == (is_character_type(record.type) ? 2 : 1) * record.c2_length;
+}
+template <class Record>
+bool tells_wide_length(const Record& record) {
+  return !is_character_type(record.type);
 }
 
 void report_small_offset(const GivenField& field, u32 index, u32 expected, Layout layout) {
@@ -88,24 +96,26 @@ struct FieldShape {
   u32 decimals = 0;
 };
 
-// Callers rely on: it has the shape of its own layout in both.
-FieldShape nested_shape(const GivenField& field) {
+FieldShape nested_shape(const GivenField& field, Layout layout) {
   const RuntimeDataId id = TypeHandleToRudi(field.type);
-  const TypeDescriptor& head = zop_structure_of(id)->heads[kOwnLayout];
+  const TypeDescriptor& head = zop_structure_of(id)->heads[layout];
   return {kRuntimeFlatStructure, id, field.per_layout ? field.length : head.length, head.alignment,
           head.leaves};
 }
 
 FieldShape shape_of(const GivenField& field, Layout layout) {
-  if (zop_type_is_installed(field.type)) return nested_shape(field);
+  if (zop_type_is_installed(field.type)) return nested_shape(field, layout);
   const u32 type = zop_type_to_runtime(field.type);
-  const bool as_bytes = layout == kNarrowLayout && is_character_type(field.type);
+  const bool is_text = is_character_type(field.type);
+  const bool as_bytes = layout == kNarrowLayout && is_text;
   const bool halved = as_bytes && !field.per_layout;
   const u32 length = halved ? field.length / 2 : field.length;
   return {.runtime_type = type,
           .descriptor = zop_type_make_rudi(field.type),
           .length = length,
-          .alignment = as_bytes ? 1u : kBasicTypeTable[type].alignment,
+          .alignment = as_bytes                           ? 1u
+                       : layout == kWideLayout && is_text ? 4u
+                                                          : kBasicTypeTable[type].alignment,
           .output_length = output_length(halved ? u32{ZOPTYPE_BYTE} : type, length, field.decimals),
           .decimals = field.decimals};
 }
@@ -114,32 +124,11 @@ class LayoutBuilder {
  public:
   explicit LayoutBuilder(Layout layout) : layout_(layout) {}
 
-  // False when the field is refused.
-  bool add(const GivenField& field) {
-    const auto index = static_cast<u32>(components_.size());
-    if (field.type == ZOPTYPE_STRUCTURE) {
-      zop_error_printf(0, u"*> ZopInstallStructure : field %d needs the handle of its structure\n",
-                       index);
-      return false;
-    }
-    const FieldShape shape = shape_of(field, layout_);
-    const auto earliest = static_cast<u32>(zop_type_align_up(end_, shape.alignment));
-    const u32 offset = field.offset.value_or(earliest);
-    if (offset < earliest) {
-      report_small_offset(field, index, earliest, layout_);
-      return false;
-    }
-    end_ = u64{offset} + shape.length;
-    alignment_ = std::max(alignment_, shape.alignment);
-    leaves_ += shape.leaves;
-    if (length() > kLongestStructure || std::max(leaves_, index + 1) > kMostStructureFields) {
-      zop_error_printf(0, u"*> ZopInstallStructure : too large from field %d on\n", index);
-      return false;
-    }
-    has_structures_ |= shape.runtime_type == kRuntimeFlatStructure;
-    components_.push_back({static_cast<u8>(shape.output_length), offset, shape.descriptor,
-                           shape.length, shape.runtime_type, shape.decimals});
-    return true;
+  // False when a field is refused; the wide layout is then unknown, which nobody need be told.
+  template <class Record>
+  bool add(std::span<const Record> records) {
+    return std::ranges::all_of(records,
+                               [&](const Record& record) { return add(given(record, layout_)); });
   }
 
   const std::vector<StructureComponent>& components() const { return components_; }
@@ -155,6 +144,35 @@ class LayoutBuilder {
   }
 
  private:
+  bool add(const GivenField& field) {
+    const auto index = static_cast<u32>(components_.size());
+    if (field.type == ZOPTYPE_STRUCTURE) {
+      zop_error_printf(0, u"*> ZopInstallStructure : field %d needs the handle of its structure\n",
+                       index);
+      return false;
+    }
+    const FieldShape shape = shape_of(field, layout_);
+    const auto earliest = static_cast<u32>(zop_type_align_up(end_, shape.alignment));
+    const u32 offset = field.offset.value_or(earliest);
+    if (offset < earliest) {
+      if (layout_ != kWideLayout) report_small_offset(field, index, earliest, layout_);
+      return false;
+    }
+    end_ = u64{offset} + shape.length;
+    alignment_ = std::max(alignment_, shape.alignment);
+    leaves_ += shape.leaves;
+    if (length() > kLongestStructure || std::max(leaves_, index + 1) > kMostStructureFields) {
+      if (layout_ != kWideLayout) {
+        zop_error_printf(0, u"*> ZopInstallStructure : too large from field %d on\n", index);
+      }
+      return false;
+    }
+    has_structures_ |= shape.runtime_type == kRuntimeFlatStructure;
+    components_.push_back({static_cast<u8>(shape.output_length), offset, shape.descriptor,
+                           shape.length, shape.runtime_type, shape.decimals});
+    return true;
+  }
+
   u64 length() const { return zop_type_align_up(end_, alignment_); }
 
   const Layout layout_;
@@ -179,18 +197,26 @@ PlannedField placed_within(const PlannedField& outer, const PlannedField& inner)
           std::min(inner.partner_length, outer.partner_length - partner_offset)};
 }
 
+// Whether the place for a nested structure is made for its own layout at such a partner.
+bool fits(const StructureDescriptor& nested, Layout layout, u32 length) {
+  return length >= nested.used_length(layout) && length <= nested.heads[layout].length;
+}
+
 std::vector<PlannedField> plan_fields(std::span<const StructureComponent> own,
                                       std::span<const StructureComponent> partner, Layout layout) {
   std::vector<PlannedField> plan;
   for (u32 i = 0; i < own.size(); ++i) {
-    const PlannedField field = {zop_type_from_runtime(own[i].type),
-                                i,
-                                own[i].offset,
-                                own[i].length,
-                                partner[i].offset,
-                                partner[i].length};
+    PlannedField field = {zop_type_from_runtime(own[i].type),
+                          i,
+                          own[i].offset,
+                          own[i].length,
+                          partner[i].offset,
+                          partner[i].length};
     const StructureDescriptor* const nested = zop_structure_of(own[i].descriptor);
-    if (nested == nullptr || (layout == kNarrowLayout && field.partner_length >= field.length)) {
+    const bool is_lost =
+        nested != nullptr && layout != kOwnLayout && !fits(*nested, layout, field.partner_length);
+    if (is_lost) field.type = kNoLayoutThere;
+    if (nested == nullptr || is_lost) {
       plan.push_back(field);
       continue;
     }
@@ -209,46 +235,61 @@ u8* append(u8* place, const Range& items) {
   return std::copy_n(reinterpret_cast<const u8*>(bytes.data()), bytes.size(), place);
 }
 
-DescriptorResult pack(const LayoutBuilder& own, const LayoutBuilder& narrow,
-                      const std::u16string& names, ZopTypeCandidate* candidate) {
-  const auto own_plan = plan_fields(own.components(), own.components(), kOwnLayout);
-  const auto narrow_plan = plan_fields(own.components(), narrow.components(), kNarrowLayout);
-  const u64 size = sizeof(StructureDescriptor) +
-                   2 * own.components().size() * sizeof(StructureComponent) +
-                   (own_plan.size() + narrow_plan.size()) * sizeof(PlannedField) +
-                   (names.size() + 1) * sizeof(VEM_UC);
+struct LayoutParts {
+  TypeDescriptor head;
+  std::vector<StructureComponent> components;
+  std::vector<PlannedField> plan;
+};
+
+DescriptorResult pack(std::span<const LayoutParts> layouts, const std::u16string& names,
+                      ZopTypeCandidate* candidate) {
+  u64 size = sizeof(StructureDescriptor) + (names.size() + 1) * sizeof(VEM_UC);
+  for (const auto& [head, components, plan] : layouts) {
+    size += components.size() * sizeof(StructureComponent) + plan.size() * sizeof(PlannedField);
+  }
   void* const block = size <= INT32_MAX ? std::calloc(1, size) : nullptr;
   if (block == nullptr) return kDescriptorNoMemory;
 
-  auto* const descriptor = new (block) StructureDescriptor{
-      .heads = {own.head(), narrow.head()},
-      .size = static_cast<u32>(size),
-      .planned = {static_cast<u32>(own_plan.size()), static_cast<u32>(narrow_plan.size())}};
+  auto* const descriptor = new (block) StructureDescriptor{.size = static_cast<u32>(size)};
   u8* place = reinterpret_cast<u8*>(descriptor + 1);
-  place = append(append(place, own.components()), narrow.components());
-  place = append(append(place, own_plan), narrow_plan);
+  for (const Layout layout : kLayouts) {
+    descriptor->heads[layout] = layouts[layout].head;
+    descriptor->planned[layout] = static_cast<u32>(layouts[layout].plan.size());
+    place = append(place, layouts[layout].components);
+  }
+  for (const LayoutParts& layout : layouts) place = append(place, layout.plan);
   append(place, names);
   *candidate = {descriptor->size, descriptor};
   return kDescriptorBuilt;
 }
 
 template <class Record>
-DescriptorResult build(const Record* records, u32 count, ZopTypeCandidate* candidate) try {
+DescriptorResult build(const Record* first, u32 count, ZopTypeCandidate* candidate) try {
   *candidate = {};
-  for (u32 i = 0; i < count; ++i) {
-    if (!can_travel(records[i].name, records[i].type, i)) return kDescriptorNotSupported;
-  }
-  LayoutBuilder builders[] = {LayoutBuilder(kOwnLayout), LayoutBuilder(kNarrowLayout)};
-  for (const Layout layout : kLayouts) {
-    for (const Record& record : std::span(records, count)) {
-      if (!builders[layout].add(given(record, layout))) return kDescriptorRefused;
-    }
-  }
+  const std::span records(first, count);
   std::u16string names;
-  for (const Record& record : std::span(records, count)) {
+  for (const Record& record : records) {
+    if (!can_travel(record.name, record.type, static_cast<u32>(&record - first))) {
+      return kDescriptorNotSupported;
+    }
     names.append(text_or_empty(record.name)).push_back(u'\t');
   }
-  return pack(builders[kOwnLayout], builders[kNarrowLayout], names, candidate);
+
+  LayoutBuilder own(kOwnLayout), narrow(kNarrowLayout), wide(kWideLayout);
+  if (!own.add(records) || !narrow.add(records)) return kDescriptorRefused;
+  const bool has_wide =
+      std::ranges::all_of(records, [](const Record& record) { return tells_wide_length(record); }) &&
+      wide.add(records);
+  const LayoutBuilder* const builders[] = {&own, &narrow, has_wide ? &wide : &own};
+  LayoutParts layouts[3];
+  for (const Layout layout : kLayouts) {
+    const auto& components = builders[layout]->components();
+    layouts[layout] = {builders[layout]->head(), components,
+                       plan_fields(own.components(), components, layout)};
+  }
+  const u32 length = own.head().length;
+  if (!has_wide) layouts[kWideLayout].plan = {{kNoLayoutThere, 0, 0, length, 0, length}};
+  return pack(layouts, names, candidate);
 } catch (const std::bad_alloc&) {
   return kDescriptorNoMemory;
 }
@@ -271,12 +312,12 @@ std::span<const StructureComponent> StructureDescriptor::components(Layout layou
 }
 
 std::span<const PlannedField> StructureDescriptor::plan(Layout layout) const {
-  const PlannedField* const first = behind<PlannedField>(components(kNarrowLayout));
-  return {layout == kOwnLayout ? first : first + planned[kOwnLayout], planned[layout]};
+  const PlannedField* const first = behind<PlannedField>(components(kWideLayout));
+  return {std::accumulate(planned, planned + layout, first), planned[layout]};
 }
 
 std::u16string_view StructureDescriptor::names() const {
-  return behind<VEM_UC>(plan(kNarrowLayout));
+  return behind<VEM_UC>(plan(kWideLayout));
 }
 
 u32 StructureDescriptor::used_length(Layout layout) const {

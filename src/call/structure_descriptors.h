@@ -20,10 +20,13 @@ struct StructureComponent {
   u32 decimals : 4;
 };
 
+// What lies there has texts whose places at the partner nobody has told: it cannot be converted.
+constexpr u32 kNoLayoutThere = 0xFFFFFFFF;
+
 // A field as it is converted: its place here and in the partner's layout, from the start of the
 // outermost structure.
 struct PlannedField {
-  u32 type;    // a ZOPTYPE_; ZOPTYPE_STRUCTURE: bytes that stay as they are
+  u32 type;    // a ZOPTYPE_; ZOPTYPE_STRUCTURE: bytes that stay as they are; or kNoLayoutThere
   u32 number;  // from 0, of the outermost structure's field that it is or belongs to
   u32 offset, length;
   u32 partner_offset, partner_length;
@@ -32,16 +35,16 @@ struct PlannedField {
 };
 
 struct StructureDescriptor {
-  TypeDescriptor heads[2];  // by Layout
-  ZOP_TYPEHANDLE handle;    // once it is installed
-  u32 size;                 // of the whole block
-  u32 planned[2];           // by Layout: how many fields its plan has
+  // By Layout. Of texts, only a ZOP_UNICODE_TYPE_ELEMENT tells the wide one; else it is as the own.
+  TypeDescriptor heads[3];
+  ZOP_TYPEHANDLE handle;  // once it is installed
+  u32 size;               // of the whole block
+  u32 planned[3];         // by Layout: how many fields its plan has
 
   std::span<const StructureComponent> components(Layout layout) const;
 
   // The fields in the order of their offsets, as they are exchanged with a partner of that layout.
-  // In the own layout nested structures are taken apart. Callers rely on: a narrow partner gets
-  // each as it lies here, unless its own place for it is too small for that.
+  // Nested structures are taken apart.
   std::span<const PlannedField> plan(Layout layout) const;
 
   std::u16string_view names() const;  // each with a tab behind it

@@ -47,7 +47,7 @@ StructureDescriptor* lasting_copy(const StructureDescriptor& candidate, RuntimeD
   if (*id == 0) return nullptr;
   auto* const copy = static_cast<StructureDescriptor*>(ox_RudiResolve(*id));
   std::memcpy(copy, &candidate, candidate.size);
-  for (const Layout layout : {kOwnLayout, kNarrowLayout}) {
+  for (const Layout layout : kLayouts) {
     const auto offset = reinterpret_cast<const u8*>(copy->components(layout).data()) -
                         reinterpret_cast<const u8*>(copy);
     copy->heads[layout].component = ox_RudiAdd(*id, static_cast<u32>(offset));

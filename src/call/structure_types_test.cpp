@@ -42,14 +42,14 @@ TEST_F(StructureTypes, FieldsLieWhereACompilerPutsThem) {
             structure(type).components(kNarrowLayout).data());
 
   const ZOP_TYPEHANDLE outer = install({{u"C", ZOPTYPE_CHAR, 2}, {u"S", type, 0}});
-  EXPECT_EQ(shape(outer, kNarrowLayout), (Shape{0, 1, 2, 8, 40, 0, 48}));
+  EXPECT_EQ(shape(outer, kNarrowLayout), (Shape{0, 1, 2, 8, 32, 0, 40}));
   EXPECT_EQ(structure(outer).heads[kOwnLayout].leaves, 5);
 }
 
 TEST_F(StructureTypes, GivenOffsetsHoldUnlessTheyAreTooSmall) {
   const ZOP_TYPEHANDLE type =
       install_at_offsets({{u"C", ZOPTYPE_CHAR, 6, 0, 0}, {u"I", ZOPTYPE_INT, 4, 0, 12}});
-  EXPECT_EQ(shape(type, kNarrowLayout), (Shape{0, 3, 6, 12, 4, 11, 16}));
+  EXPECT_EQ(shape(type, kNarrowLayout), (Shape{0, 3, 6, 4, 4, 11, 8}));
   EXPECT_EQ(install_at_offsets({{u"C", ZOPTYPE_CHAR, 6, 0, 0}, {nullptr, ZOPTYPE_INT, 4, 0, 6}}),
             0u);
   EXPECT_TRUE(contains(error_file(), "field 1 (<anonymous>, t:8, l:4) offset 6 too small"));
@@ -58,6 +58,11 @@ TEST_F(StructureTypes, GivenOffsetsHoldUnlessTheyAreTooSmall) {
       install_unicode({{u"C", ZOPTYPE_CHAR, 0, 3, 0, 6, 0}, {u"N", ZOPTYPE_NUM, 0, 2, 3, 4, 6}});
   EXPECT_EQ(shape(unicode, kOwnLayout), (Shape{0, 6, 3, 6, 4, 2, 10}));
   EXPECT_EQ(shape(unicode, kNarrowLayout), (Shape{0, 3, 1, 3, 2, 1, 5}));
+  EXPECT_EQ(shape(unicode, kWideLayout), shape(unicode, kOwnLayout));  // nobody tells another
+  EXPECT_EQ(shape(install_unicode({{u"C", ZOPTYPE_CHAR, 0, 3, 0, 6, 0, 12, 0},
+                                   {u"I", ZOPTYPE_INT2, 0, 2, 4, 2, 6, 2, 12}}),
+                  kWideLayout),
+            (Shape{0, 12, 6, 12, 2, 6, 16}));
   EXPECT_EQ(
       install_unicode({{u"C", ZOPTYPE_CHAR, 0, 3, 0, 6, 0}, {u"I", ZOPTYPE_INT, 0, 4, 3, 4, 8}}),
       0u);

@@ -65,25 +65,27 @@ class NarrowLines {
       : connection_(connection),
         length_(length),
         plan_(type, length),
-        buffer_(std::max(plan_.length(kNarrowLayout), 1u)) {}
+        size_(plan_.length(layout_for(connection.format.char_size))),
+        buffer_(std::max(size_, 1u)) {}
 
   IoCode put(u16 id, const void* line) const {
     if (!buffer_) {
       ZOP_TRACE(connection_, u"%s> Could not alloc memory (%u bytes) for scratch buffer",
-                u"zopSendTableEntryLib", plan_.length(kNarrowLayout));
+                u"zopSendTableEntryLib", size_);
       return ZOPIO_ERROR_NOMEM;
     }
     if (const IoCode failure =
             zop_convert_to_partner(connection_, plan_, line, length_, buffer_.data())) {
       return failure;
     }
-    return put_line(connection_, id, buffer_.data(), plan_.length(kNarrowLayout));
+    return put_line(connection_, id, buffer_.data(), size_);
   }
 
  private:
   ZopCntl& connection_;
   const u32 length_;
   const FieldPlan plan_;
+  const u32 size_;  // of a line there
   const LentBuffer buffer_;
 };
 
@@ -189,8 +191,9 @@ u32 used_length_of(const ZopCntl& connection, const ZopTypeDescription& descript
                    TextView name) {
   u32 total = 0;
   u32 used = 0;
-  zop_type_lengths(layout_for(connection.format.char_size), zop_described_structure(description),
-                   &total, &used);
+  const Layout layout = layout_for(connection.format.char_size);
+  if (layout == kWideLayout) return 0;  // its lines are longer than both
+  zop_type_lengths(layout, zop_described_structure(description), &total, &used);
   if (used == 0 || used >= total) return 0;
   ZOP_TRACE(connection, u"T %.*s GetRealLength returns %d, usedLen %d totalLen %d\n",
             units_in(name), name.data(), 0, used, total);
@@ -340,7 +343,9 @@ IoCode zop_convert_table(ZOP_HANDLE handle, ITAB_H scratch, ITAB_H table, u32 li
   }
   const u32 length = zop_sent_length(table->line_width, line_length);
   const FieldPlan plan(line_type, length);
-  if (scratch->line_width < plan.length(kNarrowLayout)) return ZOPIO_ERROR_INTERNAL;
+  if (scratch->line_width < plan.length(layout_for(connection->format.char_size))) {
+    return ZOPIO_ERROR_INTERNAL;
+  }
   return for_each_line(handle, table, caller, [&](const u8* line, u32) {
     void* converted = nullptr;
     if (!tables::attempt([&] { converted = ox_tappend(scratch, nullptr); })) {
@@ -365,8 +370,8 @@ IoCode zopSendTableEntryLib(ZOP_HANDLE handle, u16 id, void* destination, const 
 }
 
 u32 zop_partner_line_length(ZOP_TYPEHANDLE line_type, u32 width, u32 char_size) {
-  if (layout_for(char_size) == kOwnLayout) return width;
-  return FieldPlan(line_type, width).length(kNarrowLayout);
+  const Layout layout = layout_for(char_size);
+  return layout == kOwnLayout ? width : FieldPlan(line_type, width).length(layout);
 }
 
 ZOP_TYPEHANDLE zop_line_type_of(const DELTA_HEAD& head) {

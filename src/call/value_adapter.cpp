@@ -91,7 +91,7 @@ ValueAdapter::ValueAdapter(const ZopCntl& connection, const ZopValueInfo& value)
     plan_ = FieldPlan(value, connection.format.char_size);
     if (!is_narrow(connection)) return;
     in_place_ = false;
-    needed_ = plan_.length(kNarrowLayout);
+    needed_ = plan_.length(layout_for(connection.format.char_size));
     if (plan_.kind() == kDescribedByPartner) needed_ = std::min(needed_, static_cast<u32>(most));
   } else if (converts_ && is_text_type(type_) && connection.format.code_page_differs) {
     in_place_ = false;

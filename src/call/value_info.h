@@ -7,14 +7,17 @@
 #include "tables/runtime_data_ids.h"
 #include "zop/types.h"
 
-// The two ways in which the fields of a structure lie in memory.
+// The ways in which the fields of a structure lie in memory.
 enum Layout : u32 {
   kOwnLayout = 0,     // two bytes a character
   kNarrowLayout = 1,  // one byte a character
+  kWideLayout = 2,    // four bytes a character
 };
+constexpr Layout kLayouts[] = {kOwnLayout, kNarrowLayout, kWideLayout};
 
-// Callers rely on: a partner of four bytes a character counts as a narrow one.
-constexpr Layout layout_for(u32 char_size) { return char_size == 2 ? kOwnLayout : kNarrowLayout; }
+constexpr Layout layout_for(u32 char_size) {
+  return char_size == 2 ? kOwnLayout : char_size == 4 ? kWideLayout : kNarrowLayout;
+}
 
 // Which fields of a description hold, beside its type and length.
 enum DescriptionKind : u32 {
