@@ -84,7 +84,9 @@ enum {
   ZOPTYPE_XSTRING = 30  /* ZOP_XSTRING */
 };
 
-/* One value of a call. Functions take arrays of these, which end at a name or address of 0. */
+/* One value of a call. Functions take arrays of these, which end at a name or address of 0. The
+ * length must be one that the type can have; that of a STRING, XSTRING or BLOB is not looked at, as
+ * these know their own. */
 typedef struct {
   const VEM_UC* name; /* needs no terminator */
   uint32_t nlen;      /* of the name, in units */

@@ -11,21 +11,6 @@ namespace {
 
 // ---- Checking -----------------------------------------------------------------------------------
 
-// In bytes; 0 where the program chooses it.
-u32 length_of_type(u32 type) {
-  // clang-format off
-  switch (type) {
-    case ZOPTYPE_DATE:  return 8 * sizeof(VEM_UC);
-    case ZOPTYPE_TIME:  return 6 * sizeof(VEM_UC);
-    case ZOPTYPE_FLOAT: return sizeof(double);
-    case ZOPTYPE_INT:   return sizeof(i32);
-    case ZOPTYPE_INT2:  return sizeof(i16);
-    case ZOPTYPE_INT1:  return sizeof(u8);
-    default:            return 0;
-  }
-  // clang-format on
-}
-
 bool check_field(const VEM_UC* structure, const VEM_UC* name, u32 type, u32 length) {
   if ((type == ZOPTYPE_CHAR || type == ZOPTYPE_NUM) && length < sizeof(VEM_UC)) {
     const VEM_UC* const indent = type == ZOPTYPE_CHAR ? u"   " : u"      ";
@@ -35,8 +20,8 @@ bool check_field(const VEM_UC* structure, const VEM_UC* name, u32 type, u32 leng
                      type == ZOPTYPE_CHAR ? u"ZOP_CHAR" : u"ZOP_NUM");
     return false;
   }
-  const u32 expected = length_of_type(type);
-  if (expected == 0 || length == expected) return true;
+  const u32 expected = fitting_length(type, length);
+  if (length == expected) return true;
   ZOP_TRACE(0, u"\n >Invalid entry in %s structure detected.\n", structure);
   ZOP_TRACE(0, u"    Parameter length mismatch.\n");
   zop_error_printf(0, u"    entry.name =%s\n", name);

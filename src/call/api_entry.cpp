@@ -1,7 +1,6 @@
 #include "call/api_entry.h"
 
-#include <array>
-
+#include "call/type_codes.h"
 #include "core/connection_lifecycle.h"
 #include "core/thread_block.h"
 #include "text/formatted_text.h"
@@ -13,18 +12,6 @@ bool is_owner(const ZopThreadGlobals* thread, ZOP_HANDLE handle, const ZopCntl* 
   const bool is_known = thread && connection && connection->owner == thread->thread;
   return is_known || zop_owner_check(handle);
 }
-
-// In bytes; 0 where the program chooses it.
-constexpr auto kLengthOfType = [] {
-  std::array<u8, ZOPTYPE_INT1 + 1> lengths = {};
-  lengths[ZOPTYPE_DATE] = 8 * sizeof(VEM_UC);
-  lengths[ZOPTYPE_TIME] = 6 * sizeof(VEM_UC);
-  lengths[ZOPTYPE_FLOAT] = sizeof(double);
-  lengths[ZOPTYPE_INT] = sizeof(i32);
-  lengths[ZOPTYPE_INT2] = sizeof(i16);
-  lengths[ZOPTYPE_INT1] = sizeof(u8);
-  return lengths;
-}();
 
 [[gnu::cold]] void report_length(ZOP_HANDLE handle, const VEM_UC* function, u32 index,
                                  const ZOP_PARAMETER& parameter, u32 expected) {
@@ -73,8 +60,8 @@ ZOP_RC zop_check_param_array(const ZOP_PARAMETER* parameters, ZOP_HANDLE handle,
                              const VEM_UC* function) {
   if (parameters == nullptr) return ZOP_OK;
   for (const ZOP_PARAMETER* entry = parameters; entry->name != nullptr; ++entry) {
-    const u32 expected = entry->type < kLengthOfType.size() ? kLengthOfType[entry->type] : 0;
-    if (expected != 0 && entry->leng != expected) [[unlikely]] {
+    const u32 expected = fitting_length(entry->type, entry->leng);
+    if (entry->leng != expected) [[unlikely]] {
       report_length(handle, function, static_cast<u32>(entry - parameters), *entry, expected);
       return ZOP_INVALID_PARAMETER;
     }

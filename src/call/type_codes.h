@@ -59,6 +59,25 @@ u32 zop_type_name(u32 code, const VEM_UC** text);
 // The runtime type of a letter; kRuntimeUnknown when there is none.
 u32 zop_exid_to_type(VEM_UC letter, bool* not_found);
 
+// The length itself if a value of the type can have so many bytes here, else one that it can have.
+constexpr u32 fitting_length(u32 code, u32 length) {
+  constexpr u32 kLongestDecimal = 16;
+  // clang-format off
+  switch (code) {
+    case ZOPTYPE_CHAR:
+    case ZOPTYPE_NUM:   return length - length % sizeof(VEM_UC);
+    case ZOPTYPE_DATE:  return 8 * sizeof(VEM_UC);
+    case ZOPTYPE_TIME:  return 6 * sizeof(VEM_UC);
+    case ZOPTYPE_BCD:   return length < kLongestDecimal ? length : kLongestDecimal;
+    case ZOPTYPE_FLOAT: return sizeof(double);
+    case ZOPTYPE_INT:   return sizeof(i32);
+    case ZOPTYPE_INT2:  return sizeof(i16);
+    case ZOPTYPE_INT1:  return sizeof(u8);
+    default:            return length;
+  }
+  // clang-format on
+}
+
 // Values of these types are addresses: no partner may choose one, and none may leave the process.
 constexpr bool holds_address(u32 code) {
   switch (code) {

@@ -108,14 +108,14 @@ bool ValueAdapter::accepts(u32 length) const {
     case ZOPTYPE_WSTRING:
     case ZOPTYPE_STRUCTURE:
       return true;
-    default:
-      if (!is_narrow(connection_)) return is_character_type(type_);
-      return is_text_type(type_) && u64{length} * kUnit / connection_.format.char_size == capacity_;
+    default:  // exactly as many characters or bytes
+      return u64{length} * kUnit ==
+             u64{capacity_} * (is_text_type(type_) ? connection_.format.char_size : kUnit);
   }
 }
 
 GetCode ValueAdapter::check(u32 length) const {
-  return length == capacity_ || accepts(length) ? ZOPGET_OK : length_mismatch(length);
+  return accepts(length) ? ZOPGET_OK : length_mismatch(length);
 }
 
 GetCode ValueAdapter::length_mismatch(u32 length) const {
@@ -127,7 +127,7 @@ GetCode ValueAdapter::length_mismatch(u32 length) const {
 }
 
 bool ValueAdapter::fills_target() const {
-  return !in_place_ || type_ == ZOPTYPE_CHAR || (!is_text_type(type_) && type_ != ZOPTYPE_WSTRING);
+  return !in_place_ || type_ != ZOPTYPE_WSTRING;
 }
 
 void ValueAdapter::fill(u8* target, u32 count) const {
