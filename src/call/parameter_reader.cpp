@@ -204,19 +204,20 @@ GetCode read_blob(ZopCntl& connection, ZOP_BLOB* blob, u32 length, bool scramble
   if (!resize_blob_buffer(blob, static_cast<u32>(converted_size(connection, count)))) {
     return ZOPGET_NO_MEMORY;
   }
+  // It travels as it lies in memory: in 16-bit units also from a Unicode program that still speaks a
+  // narrow code page, as it does until both have agreed on Unicode.
+  const bool has_units = connection.format.first_char_size == sizeof(VEM_UC);
   ZopValueInfo text;
-  zop_valinfo_init(&text, blob->data, blob->length, ZOPTYPE_CHAR);
+  zop_valinfo_init(&text, blob->data, blob->length, has_units ? ZOPTYPE_WIDE_2 : ZOPTYPE_CHAR);
   text.received = count;
   const GetCode conversion = zop_convert(connection.handle, &text);
   blob->length = text.received;
   return conversion;
 }
 
-// A Unicode program that still speaks a narrow code page, as it does until both have agreed on
-// Unicode, writes its wide texts in that page too. A narrow program sends their 16-bit units.
+// To a partner of another character size wide texts are written as all others.
 bool is_narrowed_wide_text(const PartnerFormat& format, u32 type) {
-  return (type == ZOPTYPE_WIDE_2 || type == ZOPTYPE_WSTRING) &&
-         format.char_size != sizeof(VEM_UC) && format.first_char_size == sizeof(VEM_UC);
+  return (type == ZOPTYPE_WIDE_2 || type == ZOPTYPE_WSTRING) && format.char_size != sizeof(VEM_UC);
 }
 
 GetCode read_narrowed_wide_text(ZopReadSource* source, const ZopValueInfo& value, u32 length,

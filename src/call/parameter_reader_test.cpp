@@ -73,11 +73,10 @@ TEST_F(ParameterReader, WideTextsAreSwappedAndEnded) {
   VEM_UC padded[] = u"????", ended[] = u"????";
   want(u"P", ZOPTYPE_WIDE_2, padded, 8);
   want(u"E", ZOPTYPE_WSTRING, ended, 8);
-  for (const Partner& p : {kBigUnicode, kBigLatin}) {  // a narrow program sends 16-bit units too
+  for (const Partner& p : {kBigUnicode, kBigLatin}) {
     connect();
     padded[0] = ended[0] = u'?';
-    ASSERT_EQ(receive(p.header() + p.parameter(u"P", kBigUnicode.text(u"ab")) +
-                      p.parameter(u"E", kBigUnicode.text(u"c"))),
+    ASSERT_EQ(receive(p.header() + p.parameter(u"P", p.text(u"ab")) + p.parameter(u"E", p.text(u"c"))),
               RCV_OK);
     EXPECT_EQ(TextView(padded), u"ab  ");
     EXPECT_EQ(TextView(ended), u"c");

@@ -6,6 +6,7 @@
 #include "call/test_conversation.h"
 #include "core/hooks.h"
 #include "core/playback_driver.h"
+#include "core/test_containers.h"
 #include "platform/failing_allocations.h"
 
 namespace whole_calls_test {
@@ -336,6 +337,14 @@ class NarrowStart : public ConversationTest {
       if (const ZOP_RC rc = ZopGetDataU(server, texts.parameters().data(), nullptr)) return rc;
       return ZopSendDataU(server, texts.parameters().data(), nullptr);
     };
+    functions[u"Z_BLOB"] = [](ZOP_HANDLE server) {
+      ZOP_BLOB text = {9, ZOPTYPE_CHAR};
+      const ZOP_PARAMETER values[] = {ZOP_PARAM(u"B", ZOPTYPE_BLOB, text), ZOP_PARAM_END};
+      ZOP_RC rc = ZopGetDataU(server, values, nullptr);
+      if (rc == ZOP_OK) rc = ZopSendDataU(server, values, nullptr);
+      ZopResizeBlobU(&text, 0);
+      return rc;
+    };
     connect(narrow_open_info());
   }
 
@@ -364,6 +373,19 @@ TEST_F(NarrowStart, TheFirstCallKeepsItsWideTextsAndOneHeaderIsEnough) {
   expect_echo();
   EXPECT_EQ(containers(sent_by(kRoleClient), kIdProtocolHeader).size(), 1u);
   EXPECT_EQ(containers(sent_by(kRoleServer), kIdProtocolHeader).size(), 1u);
+}
+
+TEST_F(NarrowStart, ATextInABlobStaysAsItIs) {
+  for (int i = 0; i < 2; ++i) {
+    Bytes units = bytes_of(u"Größe");
+    ZOP_BLOB sent = {9, ZOPTYPE_CHAR, static_cast<u32>(units.size()), units.data()};
+    ZOP_BLOB received = {9, ZOPTYPE_CHAR};
+    const ZOP_PARAMETER in[] = {ZOP_PARAM(u"B", ZOPTYPE_BLOB, sent), ZOP_PARAM_END};
+    const ZOP_PARAMETER out[] = {ZOP_PARAM(u"B", ZOPTYPE_BLOB, received), ZOP_PARAM_END};
+    ASSERT_EQ(call(u"Z_BLOB", in, out), ZOP_OK);
+    EXPECT_EQ(Bytes(received.data, received.data + received.length), units);
+    ZopResizeBlobU(&received, 0);
+  }
 }
 
 TEST_F(NarrowStart, AServerThatChangesOverFirstSaysSo) {
