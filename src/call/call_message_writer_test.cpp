@@ -220,6 +220,10 @@ TEST_F(CallMessageWriter, AValueThatCannotBeSentIsNamed) {
   const ZOP_BLOB odd_blob = {3, ZOPTYPE_BYTE, 0, nullptr};
   EXPECT_EQ(put(ZOPTYPE_BLOB, &odd_blob, 24), ZOPIO_ERROR_INTERNAL);
   EXPECT_EQ(put(ZOPTYPE_WIDE_4, "abc", 4), ZOPIO_ERROR_INTERNAL);
+  EXPECT_EQ(put(ZOPTYPE_ITAB, &handle, 8), ZOPIO_ERROR_INTERNAL);
+  const ZOP_TABLE strings[] = {{u"T", 1, ZOPTYPE_STRING, 8, table_with(8, {Bytes(8, 1)})}, {}};
+  ZopCallCtx call = context();
+  EXPECT_EQ(zop_send_param_list(&call, nullptr, nullptr, strings), ZOPIO_ERROR_INTERNAL);
 
   zop_set_field_name(u"", 0);
   use_narrow_partner();
