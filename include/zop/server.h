@@ -42,7 +42,8 @@ typedef ZOP_RC (*ZOP_ONCALL)(ZOP_HANDLE connection);
 /* Makes a function callable on all connections, in place of an earlier one of that name. The
  * documentation is not copied: it must stay as long as the function is installed.
  * Takes       a name of up to 30 characters, whose case counts. ZOP_ANY_FUNCTION gets the calls for
- *             which ZopDispatchU finds nothing else, and learns their names from ZopGetNameU.
+ *             which ZopDispatchU finds nothing else, and learns their names from ZopGetNameU, or
+ *             from ZopGetLongNameU if they may be longer.
  *             A text for partners that ask what this server offers, or NULL.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (the name) or ZOP_FAILURE (memory). */
 #define ZOP_ANY_FUNCTION u"%%USER_GLOBAL_SERVER"
@@ -170,10 +171,11 @@ enum { ZOP_NAME_UNITS = 31 }; /* of a function's name with its terminator */
 
 /* Waits for a call, or takes the one that ZOP_CALL has announced. Calls of installed functions, the
  * library's own among them, are served meanwhile.
- * Takes       a buffer for the name; a longer one is cut.
+ * Takes       a buffer for the name. A call whose name does not fit is refused as that of an
+ *             unknown function.
  * Answers     ZOP_OK; ZOP_CLOSED when the caller has gone; ZOP_CONVERSION, ZOP_INVALID_PROTOCOL,
  *             ZOP_FAILURE; or the failure of an installed function.
- * Connection  closed when no name could be read. */
+ * Connection  closed when no name could be read, and when it does not fit. */
 ZOP_API ZOP_RC ZopGetNameU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]);
 
 /* The same, but it returns after each call.

@@ -37,7 +37,8 @@ ZOP_API ZOP_RC ZopCreateLocalTransIDU(VEM_UC tid[ZOP_TID_LENGTH]);
  * again with the same id.
  * Takes       the values and tables to send, which stay as they are, and the id.
  * Answers     ZOP_OK                 the partner has the unit, by this call or an earlier one
- *             ZOP_INVALID_PARAMETER  no name, no id, or a length that does not fit its type
+ *             ZOP_INVALID_PARAMETER  no name or one of more than 30 characters, no id, or a length
+ *                                    that does not fit its type
  *             ZOP_SYS_EXCEPTION      the function has failed or is unknown, or the way has failed
  *             or as ZopCallReceiveU. ZOP_FAILURE is also the answer for a connection that is gone.
  * Connection  as after ZopCallReceiveU. */

@@ -1,17 +1,16 @@
 #include "api/call_dispatch.h"
 
 #include "api/installed_functions.h"
+#include "api/library_calls.h"
 #include "call/api_entry.h"
-#include "call/call_names.h"
 #include "core/connection_ending.h"
-#include "text/formatted_text.h"
 
 namespace {
 
 // *handler is null when nothing is installed under the name.
 ZOP_RC read_and_find(ZOP_HANDLE handle, VEM_UC* name, ZOP_ONCALL* handler) {
   if (const ZOP_RC rc = zop_function_list_init()) return rc;
-  if (const ZOP_RC rc = ox_ZopGetName(handle, name)) return rc;
+  if (const ZOP_RC rc = ox_ZopGetName(handle, name, kCallNameUnits)) return rc;
   *handler = zop_find_handler(name, handle);
   return ZOP_OK;
 }
@@ -24,9 +23,7 @@ ZOP_RC run(ZOP_ONCALL handler, ZOP_HANDLE handle, const VEM_UC* name, bool trace
 ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
   const ZOP_ONCALL handler = zop_find_handler(ZOP_ANY_FUNCTION, handle);
   if (handler == nullptr) {
-    VEM_UC text[ZOP_NAME_UNITS + 32];
-    snprintfTruncU16(text, std::size(text), u"Function %s is not available", name);
-    zopAbort_ex(handle, text, u"zop0", __LINE__);
+    zop_refuse_unknown(handle, name);
     return ZOP_FAILURE;
   }
   zop_put_name_back(handle);
@@ -39,7 +36,7 @@ ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
 
 }  // namespace
 
-ZOP_RC zop_dispatch_function(ZOP_HANDLE handle, VEM_UC name[ZOP_NAME_UNITS], i32 traced) {
+ZOP_RC zop_dispatch_function(ZOP_HANDLE handle, VEM_UC name[kCallNameUnits], i32 traced) {
   ZOP_ONCALL handler = nullptr;
   if (const ZOP_RC rc = read_and_find(handle, name, &handler)) return rc;
   if (handler == nullptr) return ZOP_NOT_FOUND;
@@ -49,14 +46,14 @@ ZOP_RC zop_dispatch_function(ZOP_HANDLE handle, VEM_UC name[ZOP_NAME_UNITS], i32
 }
 
 ZOP_RC zop_dispatch_internal(ZOP_HANDLE handle) {
-  VEM_UC name[ZOP_NAME_UNITS];
+  VEM_UC name[kCallNameUnits];
   return zop_dispatch_name_any(handle, name);
 }
 
 ZOP_RC ZopDispatchU(ZOP_HANDLE connection) {
   const ApiEntry entry(connection, u"ZopDispatch", kAcceptBroken, kNormalAfterWaiting);
   if (entry.refusal) return entry.answer(entry.refusal);
-  VEM_UC name[ZOP_NAME_UNITS];
+  VEM_UC name[kCallNameUnits];
   ZOP_ONCALL handler = nullptr;
   if (const ZOP_RC rc = read_and_find(connection, name, &handler)) return entry.answer(rc);
   return entry.answer(handler != nullptr ? run(handler, connection, name, entry.traced)

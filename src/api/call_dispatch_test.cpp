@@ -83,6 +83,28 @@ TEST_F(Dispatch, TheFunctionForAllOthersLearnsEachName) {
   }
 }
 
+TEST_F(Dispatch, ANameIsNeverCutToThatOfAnotherFunction) {
+  const std::u16string name(30, u'Z'), longer = name + u"_DRAFTS";
+  ZopInstallFunctionU(name.c_str(), twice, nullptr);
+  ZopInstallFunctionU(
+      ZOP_ANY_FUNCTION,
+      [](ZOP_HANDLE handle) {
+        VEM_UC whole[100];
+        return ZopGetLongNameU(handle, whole, std::size(whole)), ZopRaiseU(handle, whole + 30);
+      },
+      nullptr);
+  send(longer.c_str());
+  EXPECT_EQ(ZopDispatchU(server), ZOP_OK);
+  ASSERT_EQ(receive(), ZOP_EXCEPTION);
+  EXPECT_EQ(TextView(exception), u"_DRAFTS");
+
+  ZopInstallFunctionU(ZOP_ANY_FUNCTION, raise_own_name, nullptr);
+  send(longer.c_str());
+  EXPECT_EQ(ZopDispatchU(server), ZOP_FAILURE);
+  EXPECT_EQ(receive(), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(last_message(), u"Function " + longer + u" is not available");
+}
+
 TEST_F(Dispatch, AHandlerMayRemoveItselfAndItsCodeIsPassedOn) {
   ZopInstallFunctionU(
       ZOP_ANY_FUNCTION, [](ZOP_HANDLE) -> ZOP_RC { return ZOP_OK; }, nullptr);

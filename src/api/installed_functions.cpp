@@ -13,8 +13,8 @@ namespace {
 
 using platform::LockGuard;
 
-constexpr std::size_t kLongestName = ZOP_NAME_UNITS - 1;  // an incoming one is cut to that
-constexpr std::size_t kFirstRoom = 32;                    // rows
+constexpr std::size_t kLongestName = ZOP_NAME_UNITS - 1;
+constexpr std::size_t kFirstRoom = 32;  // rows
 
 // No internal table: one that cannot grow may lose the lines that it has.
 constinit platform::Lasting<std::vector<InstalledFunction>> rows;
@@ -69,14 +69,17 @@ ZOP_RC zop_install_system_functions() {
   return rc;
 }
 
+ZOP_RC zop_check_function_name(TextView name) {
+  if (!name.empty() && name.size() <= kLongestName) return ZOP_OK;
+  zop_set_message(u"The name of a function has 1 to 30 characters: '%.*s'",
+                  static_cast<i32>(std::min<std::size_t>(name.size(), 100)), name.data());
+  return ZOP_INVALID_PARAMETER;
+}
+
 ZOP_RC zop_install_function(const VEM_UC* name, ZOP_HANDLE owner, ZOP_ONCALL handler,
                             const VEM_UC* documentation) {
   if (const ZOP_RC rc = zop_function_list_init()) return rc;
-  const std::size_t length = text_or_empty(name).size();
-  if (length == 0 || length > kLongestName) {
-    zop_set_message(u"The name of a function has 1 to 30 characters: '%.100s'", name ? name : u"");
-    return ZOP_INVALID_PARAMETER;
-  }
+  if (const ZOP_RC rc = zop_check_function_name(text_or_empty(name))) return rc;
   ConnectionRef connection = {};
   if (owner != 0) {
     const ZopCntl* const block = zop_get_cntl(owner);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/lock.h"
+#include "text/record_texts.h"
 #include "zop/server.h"
 
 struct InstalledFunction {
@@ -36,7 +37,13 @@ ZOP_RC zop_install_system_functions();  // its last step
 ZOP_RC zop_install_function(const VEM_UC* name, ZOP_HANDLE owner, ZOP_ONCALL handler,
                             const VEM_UC* documentation);
 
-// The handler of the first row of that name that is everybody's or the connection's; else null.
+// ZOP_OK, or ZOP_INVALID_PARAMETER with a message: no function can have it.
+ZOP_RC zop_check_function_name(TextView name);
+
+// Whether the row is everybody's, or the connection's. A unit may call what the connection may that
+// has brought it.
+bool zop_may_call(ZOP_HANDLE handle, const InstalledFunction& row);
+// The handler of the first such row of that name, or null.
 ZOP_ONCALL zop_find_handler(const VEM_UC* name, ZOP_HANDLE handle);
 
 // A copy of all rows. May throw std::bad_alloc.

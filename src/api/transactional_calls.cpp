@@ -1,5 +1,6 @@
 #include "api/transactional_calls.h"
 
+#include "api/installed_functions.h"
 #include "api/library_calls.h"
 #include "api/logged_step.h"
 #include "api/structure_installation.h"
@@ -69,7 +70,9 @@ ZOP_RC insert(ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* im
   if (!zop_owner_check(handle)) return ZOP_NOT_OWNER;
   TidText tid;
   if (!set_tid(tid, given_tid)) return refuse_missing(u"a transaction id");
-  if (function == nullptr) return refuse_missing(u"the name of a function");
+  if (const ZOP_RC rc = zop_check_function_name(without_trailing_blanks(text_or_empty(function)))) {
+    return rc;
+  }
   if (zop_is_trace_on(handle)) zop_trc_indirect_call(handle, function, importing, tables, tid);
 
   const UnitStateLine line = describe_call(tid, function, queue, counter);

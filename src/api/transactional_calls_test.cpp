@@ -59,7 +59,7 @@ TEST_F(TransactionalCallTest, DescribesTheCallAndItsQueue) {
   EXPECT_EQ(state, Texts{line});
   EXPECT_EQ(containers(sent_by(kRoleClient), 0x0504).size(), 1u);
 
-  const std::u16string long_name = u"Z_F" + std::u16string(500, u'X');
+  const std::u16string long_name = u"Z_F" + std::u16string(27, u'X');
   EXPECT_EQ(ZopQueueInsertU(client, long_name.c_str(), nullptr, nullptr,
                             u"abcdefghijklmnopqrstuvwxyz0123", 42, kTid),
             ZOP_OK);
@@ -75,7 +75,10 @@ TEST_F(TransactionalCallTest, SendsNothingWithoutAnIdOrAWholeRecording) {
     EXPECT_EQ(ZopIndirectCallExU(client, u"Z_F", nullptr, nullptr, tid), ZOP_INVALID_PARAMETER);
     EXPECT_EQ(ZopConfirmTransIDU(client, tid), ZOP_INVALID_PARAMETER);
   }
-  EXPECT_EQ(ZopIndirectCallExU(client, nullptr, nullptr, nullptr, kTid), ZOP_INVALID_PARAMETER);
+  for (const VEM_UC* name :
+       std::initializer_list<const VEM_UC*>{nullptr, u"", u"Z_A_NAME_OF_THIRTY_ONE_LETTERS_"}) {
+    EXPECT_EQ(ZopIndirectCallExU(client, name, nullptr, nullptr, kTid), ZOP_INVALID_PARAMETER);
+  }
   EXPECT_EQ(ZopIndirectCallExU(client, u"Z_F", wrong, nullptr, kTid), ZOP_INVALID_PARAMETER);
   EXPECT_EQ(ZopIndirectCallExU(999, u"Z_F", nullptr, nullptr, kTid), ZOP_FAILURE);
   EXPECT_EQ(sent_by(kRoleClient), Bytes{});

@@ -6,11 +6,13 @@
 #include "call/authority_check.h"
 #include "call/call_hooks.h"
 #include "call/table_deltas.h"
+#include "core/connection_ending.h"
 #include "core/connection_errors.h"
 #include "core/connection_memory.h"
 #include "core/playback_driver.h"
 #include "core/receive_loop.h"
 #include "core/thread_block.h"
+#include "text/formatted_text.h"
 
 namespace {
 
@@ -57,7 +59,6 @@ ZopLogonData caller_of(const ZopCntl& connection) {
   return caller;
 }
 
-// A name that is cut may be that of another function, so the handler sees each form that is used.
 bool is_allowed(ZopCntl& connection, TextView name) {
   if (connection.logon_handler == nullptr) return true;
   if (connection.incoming.allowed_length == name.size()) return true;
@@ -128,14 +129,25 @@ GetCode zop_get_name_body(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
       return failure;
     }
   }
-  const TextView text = without_trailing_blanks({call.name, std::min(call.name_length, units - 1)});
+  const TextView text = without_trailing_blanks({call.name, call.name_length});
   if (!is_allowed(*connection, text)) return ZOPGET_FAILED;
+  if (text.size() >= units) {  // cut, it may be the name of another function
+    zop_refuse_unknown(handle, text);
+    return ZOPGET_FAILED;
+  }
   name[text.copy(name, text.size())] = 0;
   return ZOPGET_OK;
 }
 
-ZOP_RC ox_ZopGetName(ZOP_HANDLE handle, VEM_UC name[ZOP_NAME_UNITS]) {
-  const GetCode code = zop_get_name_body(handle, name, ZOP_NAME_UNITS);
+void zop_refuse_unknown(ZOP_HANDLE handle, TextView name) {
+  VEM_UC text[kCallNameUnits + 32];
+  snprintfTruncU16(text, std::size(text), u"Function %.*s is not available",
+                   static_cast<i32>(name.size()), name.data());
+  zopAbort_ex(handle, text, u"zop0", __LINE__);
+}
+
+ZOP_RC ox_ZopGetName(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
+  const GetCode code = zop_get_name_body(handle, name, units);
   if (code == ZOPGET_OK) return ZOP_OK;
   if (code < ZOPGET_CONVERSION || code > ZOPGET_INVALID_PROTOCOL) return code_of_failure(code);
   ZOP_TRACE(handle, u"   ERROR: %s [%u]\n", u"ox_ZopGetName", handle);
@@ -153,8 +165,8 @@ ZOP_RC zop_get_long_name(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
 }
 
 ZOP_RC zop_offer_call(ZOP_HANDLE handle) {
-  VEM_UC name[ZOP_NAME_UNITS];
-  if (const ZOP_RC rc = ox_ZopGetName(handle, name)) return rc;
+  VEM_UC name[kCallNameUnits];
+  if (const ZOP_RC rc = ox_ZopGetName(handle, name, kCallNameUnits)) return rc;
   zop_put_name_back(handle);
   if (zop_call_hooks.dispatch_internal == nullptr) return ZOP_NOT_FOUND;
   const ZOP_RC rc = zop_call_hooks.dispatch_internal(handle);

@@ -8,14 +8,21 @@
 #include "core/connection_table.h"
 #include "zop/server.h"
 
-// The name that has been put back, or else that of the next call, cut to the buffer and without
-// trailing blanks. Nothing is dispatched, but the connection's logon handler has allowed the name.
-// After a failure the connection is closed. ZOP_CLOSED when the caller has gone, or ZOP_FAILURE;
-// the first also tells ZOP_CONVERSION and ZOP_INVALID_PROTOCOL.
-ZOP_RC ox_ZopGetName(ZOP_HANDLE handle, VEM_UC name[ZOP_NAME_UNITS]);
+// Of any call's name, with a terminator.
+constexpr u32 kCallNameUnits = std::extent_v<decltype(IncomingCall::name)> + 1;
+
+// The name that has been put back, or else that of the next call, without trailing blanks. Nothing
+// is dispatched, but the connection's logon handler has allowed the name. One that does not fit the
+// buffer is that of an unknown function. After a failure the connection is closed. ZOP_CLOSED when
+// the caller has gone, or ZOP_FAILURE; the first also tells ZOP_CONVERSION and
+// ZOP_INVALID_PROTOCOL.
+ZOP_RC ox_ZopGetName(ZOP_HANDLE handle, VEM_UC* name, u32 units = ZOP_NAME_UNITS);
 ZOP_RC zop_get_long_name(ZOP_HANDLE handle, VEM_UC* name, u32 units);
-// Their body, for a buffer of at least one unit. ZOPGET_FAILED when the logon handler has refused.
+// Their body, for a buffer of at least one unit. ZOPGET_FAILED when the call has been refused.
 GetCode zop_get_name_body(ZOP_HANDLE handle, VEM_UC* name, u32 units);
+
+// Aborts the connection: nobody here serves its call.
+void zop_refuse_unknown(ZOP_HANDLE handle, TextView name);
 
 // Puts back the name that was asked for last.
 inline void zop_put_name_back(ZOP_HANDLE handle) {

@@ -50,8 +50,8 @@ class Serving : public ConversationTest {
   }
 
   static ZOP_RC dispatch_ping(ZOP_HANDLE handle) {
-    VEM_UC called[ZOP_NAME_UNITS];
-    if (const ZOP_RC rc = ox_ZopGetName(handle, called)) return rc;
+    VEM_UC called[kCallNameUnits];
+    if (const ZOP_RC rc = ox_ZopGetName(handle, called, kCallNameUnits)) return rc;
     return TextView(called) == u"PING" ? ZopSendDataU(handle, nullptr, nullptr) : ZOP_NOT_FOUND;
   }
 
@@ -66,7 +66,7 @@ class Serving : public ConversationTest {
 
 TEST_F(Serving, InstalledFunctionsAreServedWhileTheProgramWaitsForAName) {
   zop_call_hooks.dispatch_internal = dispatch_ping;
-  for (const VEM_UC* called : {u"PING", u"PING", u"Z_A  ", u"PING", u"Z_B", u"PING", u"Z_CUT"}) {
+  for (const VEM_UC* called : {u"PING", u"PING", u"Z_A  ", u"PING", u"Z_B", u"PING", u"Z_C"}) {
     partner.serve(call_of(called));
   }
   ASSERT_EQ(ZopGetNameU(server, name), ZOP_OK);
@@ -95,8 +95,12 @@ TEST_F(Serving, AHeadOfManyPiecesKeepsItsLongName) {
   EXPECT_EQ(buffer, long_name);
   ASSERT_EQ(ZopGetDataU(server, values, nullptr), ZOP_OK);
   EXPECT_EQ(n, 7);
-  take(call_of(long_name));
-  EXPECT_EQ(name, long_name.substr(0, 30));
+
+  // Cut, it could be the name of another function.
+  partner.serve(call_of(long_name));
+  EXPECT_EQ(ZopGetNameU(server, name), ZOP_FAILURE);
+  EXPECT_EQ(sent(kIdMessageText),
+            std::vector<Bytes>{bytes_of(u"Function " + long_name + u" is not available")});
 }
 
 TEST_F(Serving, ANameThatNobodyFetchedIsNotThatOfTheNextCall) {
@@ -134,9 +138,8 @@ TEST_F(Serving, TheLogonHandlerSeesEachCallOnceAndMayRefuse) {
       (std::vector<TextView>{u"Z_OPEN", u"ALICE", u"100", u"E"}));
   ASSERT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_OK);
 
-  // Only the program's buffer makes this the forbidden name.
-  partner.serve(call_of(u"Z_SECRET_OR_NOT"));
-  EXPECT_EQ(ZopGetLongNameU(server, name, 9), ZOP_FAILURE);
+  partner.serve(call_of(u"Z_SECRET"));
+  EXPECT_EQ(ZopGetNameU(server, name), ZOP_FAILURE);
   EXPECT_EQ(sent(kIdMessageText), std::vector<Bytes>{bytes_of(u"External autority check failed")});
   EXPECT_EQ(ZopIsValidHandleU(server, nullptr), ZOP_INVALID_HANDLE);
 }
