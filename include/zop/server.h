@@ -21,8 +21,9 @@
  * A registered server serves one caller after the other on its one connection. A caller that fails
  * can end that, so a server that is to last accepts again in a loop (examples/flight_server.c).
  *
- * Before it answers, a server may call its caller back on the same connection (client.h). What is
- * said at the top of client.h holds here too.
+ * Before it answers, a server may call its caller back on the same connection (client.h), and the
+ * caller may do the same in turn: each side serves up to 64 calls inside one another. What is said
+ * at the top of client.h holds here too.
  */
 #ifndef ZOP_SERVER_H
 #define ZOP_SERVER_H

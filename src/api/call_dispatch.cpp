@@ -15,9 +15,25 @@ ZOP_RC read_and_find(ZOP_HANDLE handle, VEM_UC* name, ZOP_ONCALL* handler) {
   return ZOP_OK;
 }
 
+// A function may call its caller back, who may answer with another call. Each takes stack, and the
+// partner chooses how many.
+ZOP_RC serve(ZOP_ONCALL handler, ZOP_HANDLE handle) {
+  struct Served {
+    explicit Served(ConnectionRef connection) : ref(connection) { ++ref.get()->served_calls; }
+    ~Served() {
+      if (ZopCntl* const connection = ref.get()) --connection->served_calls;
+    }
+    const ConnectionRef ref;
+  };
+  const Served served(zop_connection_ref(handle));
+  if (served.ref.get()->served_calls <= kDeepestCall) return handler(handle);
+  zopAbort_ex(handle, u"Calls are nested too deeply", u"zop0", __LINE__);
+  return ZOP_FAILURE;
+}
+
 ZOP_RC run(ZOP_ONCALL handler, ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
   if (traced) zop_trace_printf(u">>>> [%u] Dispatch call to:%.*s\n", handle, ZOP_NAME_UNITS, name);
-  return handler(handle);
+  return serve(handler, handle);
 }
 
 ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
@@ -31,7 +47,7 @@ ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
     zop_trace_printf(u">>>> [%u] Dispatch call to:%.*s via USER_GLOBAL_SERVER\n", handle,
                      ZOP_NAME_UNITS, name);
   }
-  return handler(handle);
+  return serve(handler, handle);
 }
 
 }  // namespace

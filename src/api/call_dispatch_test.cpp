@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "api/test_library.h"
+#include "api/test_serving.h"
 #include "platform/clocks.h"
 #include "platform/failing_allocations.h"
 #include "zop/zop.h"
@@ -142,6 +143,36 @@ TEST_F(Dispatch, NeedsNoMemory) {
   const FailingAllocation first(1);
   EXPECT_EQ(ZopDispatchU(server), ZOP_OK);
   EXPECT_FALSE(first.happened());
+}
+
+// ---- Calls back ---------------------------------------------------------------------------------
+
+class CallsBack : public ServingTest {};
+
+TEST_F(CallsBack, AreServedInsideOneAnotherOnlySoDeep) {
+  static std::atomic<u32> served, most;
+  served = 0;
+  ZopInstallFunctionU(
+      u"Z_AGAIN",
+      [](ZOP_HANDLE handle) {
+        if (const ZOP_RC rc = ZopGetDataU(handle, nullptr, nullptr)) return rc;
+        if (++served < most) {
+          if (const ZOP_RC rc = zop_call_partner(handle, u"Z_AGAIN")) return rc;
+        }
+        return ZopSendDataU(handle, nullptr, nullptr);
+      },
+      nullptr);
+  connect();
+  for (int again = 0; again < 3; ++again) {
+    served = 0;
+    most = 2 * kDeepestCall;  // half of them here, and half at the server
+    EXPECT_EQ(call(u"Z_AGAIN"), ZOP_OK);
+    EXPECT_EQ(served, most);
+  }
+  served = 0;
+  most = 20'000;
+  EXPECT_NE(call(u"Z_AGAIN"), ZOP_OK);
+  EXPECT_EQ(served, 2 * kDeepestCall);
 }
 
 // ---- Listening, and the call with a time limit --------------------------------------------------

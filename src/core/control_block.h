@@ -328,6 +328,7 @@ struct ZopCntl {
 
   // The call under way.
   u32 pending_calls;
+  u32 served_calls;  // inside one another
   i32 wait_timeout;  // of the next listen, for the driver
   u32 listen_count;  // since something last arrived
   bool scramble_values;
