@@ -142,8 +142,9 @@ ZOP_API ZOP_RC ZopWaitForRequestU(ZOP_HANDLE connection, int32_t wait_seconds);
 
 /* ---- More on installing and registering ----------------------------------------------------- */
 
-/* As ZopInstallFunctionU, for one connection and as long as that has its handle. It replaces a
- * function of that name that all connections had: the others lose it. */
+/* As ZopInstallFunctionU, for one connection and the transactional units that arrive on it, as long
+ * as it has its handle. It replaces a function of that name that all connections had: the others
+ * lose it. */
 ZOP_API ZOP_RC ZopInstallFunctionExtU(ZOP_HANDLE connection, const VEM_UC* name, ZOP_ONCALL handler,
                                       const VEM_UC* documentation);
 

@@ -195,13 +195,13 @@ ZOP_RC zop_ping2_handler(ZOP_HANDLE handle) {
   return ZopSendDataU(handle, nullptr, tables.received());
 }
 
-void zop_docu_fill(ITAB_H table, ZOP_HANDLE) try {
+void zop_docu_fill(ITAB_H table, ZOP_HANDLE handle) try {
   const platform::LockGuard guard(zop_function_list_lock);  // a text lasts as long as its row
   if (!zop_function_list_handle()) return;
   ItFreeU(table);
   const std::vector<InstalledFunction> functions = zop_installed_functions();
   for (auto row = functions.rbegin(); row != functions.rend(); ++row) {
-    if (!append_function(table, *row)) return;
+    if (zop_may_call(handle, *row) && !append_function(table, *row)) return;
   }
 } catch (const std::bad_alloc&) {  // the list ends here, as when a line cannot be had
 }

@@ -11,8 +11,9 @@
 ZOP_RC zop_system_info_handler(ZOP_HANDLE handle);  // ZOP_SYSTEM_INFO
 ZOP_RC zop_ping_handler(ZOP_HANDLE handle);         // ZOP_PING
 ZOP_RC zop_ping2_handler(ZOP_HANDLE handle);        // ZOP_PING2: checks lines and sends them back
-ZOP_RC zop_docu_handler(ZOP_HANDLE handle);         // ZOP_DOCU: lists the installed functions
+ZOP_RC zop_docu_handler(ZOP_HANDLE handle);         // ZOP_DOCU: lists what it may call
 ZOP_RC zop_dp_test_handler(ZOP_HANDLE handle);      // ZOP_DP_TEST: tells the fields of a table
 
-// Replaces the table's lines by the names and documentation of all rows, the last row first.
+// Replaces the table's lines by the names and documentation of what the connection may call, the
+// last row first.
 void zop_docu_fill(ITAB_H table, ZOP_HANDLE handle);

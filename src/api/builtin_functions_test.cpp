@@ -90,6 +90,17 @@ TEST_F(BuiltinFunctionTest, ListsTheFunctionsFromLastToFirst) {
   EXPECT_EQ(lines.back(), u"ZOP_SYSTEM_INFO");
 }
 
+TEST_F(BuiltinFunctionTest, ListsNoFunctionsOfOtherConnections) {
+  prepare_server = [](ZopCntl& server) {
+    ZopInstallFunctionExtU(server.handle, u"Z_OWN", zop_ping_handler, nullptr);
+  };
+  connect();
+  ZopInstallFunctionExtU(client, u"Z_OTHER", zop_ping_handler, nullptr);
+  const Texts lines = documentation();
+  EXPECT_EQ(std::ranges::count(lines, u"Z_OWN"), 1);
+  EXPECT_EQ(std::ranges::count(lines, u"Z_OTHER"), 0);
+}
+
 TEST_F(BuiltinFunctionTest, AnswersAProviderTestWithoutADescription) {
   ASSERT_EQ(zop_install_fields_structure(), ZOP_OK);
   connect();

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <new>
 
+#include "api/connection_attributes.h"
 #include "api/library_start_stop.h"
 #include "core/connection_table.h"
 #include "core/thread_block.h"
@@ -26,6 +27,16 @@ bool is_orphan(const InstalledFunction& row) {
 }
 
 void drop_orphans() { std::erase_if(*rows, is_orphan); }
+
+template <class Test>
+InstalledFunction* find_row(TextView wanted, Test test) {
+  if (wanted.size() > kLongestName) return nullptr;
+  for (InstalledFunction& row : *rows) {
+    if (row.name[wanted.size()] != 0 || TextView(row.name, wanted.size()) != wanted) continue;
+    if (test(row)) return &row;
+  }
+  return nullptr;
+}
 
 ZOP_RC store(const VEM_UC* name, ConnectionRef owner, ZOP_ONCALL handler,
              const VEM_UC* documentation) {
@@ -91,10 +102,19 @@ ZOP_RC zop_install_function(const VEM_UC* name, ZOP_HANDLE owner, ZOP_ONCALL han
   return store(name, connection, handler, documentation);
 }
 
+bool zop_may_call(ZOP_HANDLE handle, const InstalledFunction& row) {
+  if (row.owner == 0) return true;
+  if (is_orphan(row)) return false;
+  if (row.owner == handle) return true;
+  const ZopCntl* const carrier = zop_carrier_of(handle);
+  return carrier != nullptr && row.owner == carrier->handle;
+}
+
 ZOP_ONCALL zop_find_handler(const VEM_UC* name, ZOP_HANDLE handle) {
   const LockGuard guard(zop_function_list_lock);
-  const InstalledFunction* const row = zop_function_list_find(name, handle);
-  return row != nullptr ? row->handler : nullptr;
+  const InstalledFunction* const found =
+      find_row(name, [handle](const auto& row) { return zop_may_call(handle, row); });
+  return found != nullptr ? found->handler : nullptr;
 }
 
 std::vector<InstalledFunction> zop_installed_functions() {
@@ -123,13 +143,9 @@ InstalledFunction* zop_function_list_get(u32 n) {
 }
 
 InstalledFunction* zop_function_list_find(const VEM_UC* name, ZOP_HANDLE owner) {
-  const TextView wanted = name;
-  if (wanted.size() > kLongestName) return nullptr;
-  for (InstalledFunction& row : *rows) {
-    if (row.name[wanted.size()] != 0 || TextView(row.name, wanted.size()) != wanted) continue;
-    if (row.owner == 0 || (row.owner == owner && !is_orphan(row))) return &row;
-  }
-  return nullptr;
+  return find_row(name, [owner](const auto& row) {
+    return row.owner == 0 || (row.owner == owner && !is_orphan(row));
+  });
 }
 
 void zop_function_list_delete(u32 n) {
