@@ -8,6 +8,7 @@
 #include "api/structure_installation.h"
 #include "api/transaction_control.h"
 #include "api/unit_records.h"
+#include "call/call_names.h"
 #include "core/connection_ending.h"
 #include "core/environment_cache.h"
 #include "core/error_file.h"
@@ -285,6 +286,10 @@ ZOP_RC ZopPlaybackU(ITAB_H data, uint32_t prefix_bytes, ZOP_HANDLE connection, u
 }
 
 ZOP_RC zop_dest_ship_handler(ZOP_HANDLE handle) {
+  if (ox_ZopPlaybackOrgHandle(handle) != 0) {  // each unit inside a unit would expand once more
+    zop_refuse_unknown(handle, u"AZOP_DEST_SHIP");
+    return ZOP_FAILURE;
+  }
   // As characters the recording would be converted.
   if (const ZOP_RC rc = zop_install_system_structures()) return rc;
   VEM_UC comment[kCommentUnits];

@@ -290,10 +290,22 @@ TEST_F(UnitTest, IsNeverCommittedWhenItsTablesAreDamaged) {
   }
 }
 
-TEST_F(UnitTest, KeepsItsIdWhenItsCallsShipOrConfirmOthers) {
-  Unit inner, outer;
+TEST_F(UnitTest, KeepsItsIdWhenItsCallsReplayOrConfirmOthers) {
+  static Unit inner;
+  inner = {};
+  Unit outer;
   inner.add(u"Z_BOOK", kOtherTid);
-  outer.add(u"AZOP_DEST_SHIP", kTid, inner.tables().data());
+  ZopInstallFunctionU(
+      u"Z_REPLAY",
+      [](ZOP_HANDLE handle) {
+        ZopGetDataU(handle, nullptr, nullptr);
+        EXPECT_EQ(
+            ZopPlaybackU(inner.data.get(), 132, handle, 3, inner.state.get(), nullptr, nullptr, 0),
+            ZOP_OK);
+        return succeed(handle);
+      },
+      nullptr);
+  outer.add(u"Z_REPLAY");
   outer.add(u"Z_BOOK");
   outer.add(u"API_CLEAR_TID");
   std::vector<std::u16string> seen;
@@ -307,6 +319,73 @@ TEST_F(UnitTest, KeepsItsIdWhenItsCallsShipOrConfirmOthers) {
   EXPECT_EQ(ship(outer), ZOP_OK);
   EXPECT_EQ(seen, (std::vector<std::u16string>{kOtherTid, kTid}));
   EXPECT_EQ(executed, (std::set<std::u16string>{kOtherTid, kTid}));
+}
+
+TEST_F(UnitTest, CannotCarryAnother) {
+  Unit inner, outer;
+  inner.add(u"Z_BOOK", kOtherTid);
+  outer.add(u"AZOP_DEST_SHIP", kTid, inner.tables().data());
+  connect();
+  EXPECT_EQ(ship(outer), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(ToldError::ask().message, u"Function AZOP_DEST_SHIP is not available");
+  client = 0;
+  hang_up();
+  EXPECT_EQ(steps, "check rollback");
+}
+
+// What a table repeats is compressed in its call, and again with the unit.
+TEST_F(UnitTest, CannotBringOutOfAllProportionToItsSize) {
+  static u32 lines;
+  ZopInstallFunctionU(
+      u"Z_LINES",
+      [](ZOP_HANDLE handle) {
+        ServedTables tables(ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, 1000, nullptr));
+        const ZOP_RC rc = ZopGetDataU(handle, nullptr, tables.entries);
+        if (rc == ZOP_OK) lines += ItFillU(tables.entries[0].ithandle);
+        return rc != ZOP_OK ? rc : succeed(handle);
+      },
+      nullptr);
+  const auto send_lines = [&](u32 count, u32 varied) {
+    reconnect();
+    executed.clear();
+    lines = 0;
+    const OwnedTable table(ItCreateU(u"LINES", 1000, 0, 0));
+    for (u32 line = 0; line < count; ++line) {
+      auto* const bytes = static_cast<u8*>(ItAppLineU(table.get()));
+      for (u32 at = 0; at < varied; ++at) bytes[at] = static_cast<u8>(line * at >> 3);
+    }
+    ZOP_TABLE tables[] = {entry(u"LINES", table, ZOPTYPE_BYTE), {}};
+    return ZopIndirectCallExU(client, u"Z_LINES", nullptr, tables, kTid);
+  };
+  EXPECT_EQ(send_lines(20'000, 20), ZOP_OK);
+  EXPECT_EQ(lines, 20'000u);
+  EXPECT_EQ(send_lines(3'000, 0), ZOP_OK);
+  EXPECT_EQ(lines, 3'000u);
+  EXPECT_EQ(send_lines(40'000, 0), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(lines, 0u);
+}
+
+TEST_F(UnitTest, CallsWhatIsInstalledForItsConnectionAlone) {
+  prepare_server = [](ZopCntl& server) {
+    ZopInstallFunctionExtU(server.handle, u"Z_OWN", book, nullptr);
+  };
+  connect();
+  EXPECT_EQ(send(kTid, u"Z_OWN"), ZOP_OK);
+  EXPECT_EQ(booked.size(), 1u);
+}
+
+TEST_F(UnitTest, CannotNameAFunctionByMoreThanItsName) {
+  const std::u16string name(30, u'Z'), longer = name + u"_DRAFTS";
+  ZopInstallFunctionU(name.c_str(), book, nullptr);
+  connect();
+  EXPECT_EQ(send(kTid, longer.c_str()), ZOP_INVALID_PARAMETER);
+  EXPECT_EQ(send(kTid, (name + u"  ").c_str()), ZOP_OK);
+  Unit unit;
+  unit.add(longer.c_str(), kOtherTid);
+  EXPECT_EQ(ship(unit), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(ToldError::ask().message, u"Function " + longer + u" is not available");
+  client = 0;
+  EXPECT_EQ(booked.size(), 1u);
 }
 
 TEST_F(UnitTest, CannotCarryACallPastTheLogonHandler) {

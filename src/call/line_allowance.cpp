@@ -3,10 +3,14 @@
 #include "core/thread_block.h"
 
 GetCode allow_lines(const ZopCntl& connection, ZopRecvDesc& descriptor, u64 lines, u32 width) {
-  const double arrived = connection.statistics.read_bytes - descriptor.bytes_before;
-  const u64 memory = descriptor.line_memory + lines * width;
-  if (static_cast<double>(memory) <= kFreeLineMemory + kLineMemoryPerByte * arrived) {
-    descriptor.line_memory = memory;
+  ReplayAccount* const unit = connection.driver.play.account;
+  const double arrived =
+      unit ? unit->arrived : connection.statistics.read_bytes - descriptor.bytes_before;
+  const double expanded = unit ? 2.0 * static_cast<double>(unit->replayed) : 0;
+  u64& taken = unit ? unit->line_memory : descriptor.line_memory;
+  const u64 memory = taken + lines * width;
+  if (static_cast<double>(memory) <= kFreeLineMemory + kLineMemoryPerByte * arrived + expanded) {
+    taken = memory;
     return ZOPGET_OK;
   }
   zop_set_message(u"Table %.*s: %.0f bytes received ask for %.0f bytes of lines",

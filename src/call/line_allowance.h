@@ -9,6 +9,10 @@
 // line that comes in a container of its own and is no wider than the program has said: that price
 // is the program's choice. And twice the expanded bytes of a compressed table, but for its first
 // line: the codec bounds them, and each character may double.
+//
+// The calls of a unit have been expanded once already. So all of them together may take that much
+// for the bytes that have brought the unit, and twice their own; and their compressed tables are
+// counted whole.
 #pragma once
 
 #include "call/receive_descriptor.h"

@@ -332,7 +332,10 @@ GetCode zop_LZDecompressTable(ZOP_HANDLE handle, ZopRecvDesc* descriptor) {
   const u64 lines = (static_cast<u64>(size) + sent - 1) / sent;
   // The size is only a claim, and one line and the splitter's buffer are made before bytes come.
   const u32 width = ItLengU(descriptor->table);
-  const u64 paid = std::min(lines, (2 * static_cast<u64>(size) + width - 1) / std::max(width, 1u));
+  const bool is_replayed = connection->driver.play.account != nullptr;
+  const u64 paid =
+      is_replayed ? 0
+                  : std::min(lines, (2 * static_cast<u64>(size) + width - 1) / std::max(width, 1u));
   if (const GetCode refusal = allow_lines(*connection, *descriptor, lines - paid + 1, width)) {
     return refusal;
   }

@@ -42,6 +42,13 @@ struct CpixDrvBlock {
   VEM_UC msg[256];
 };
 
+// What a unit's calls may cost (call/line_allowance.h). Those that they have replayed share it.
+struct ReplayAccount {
+  double arrived;  // bytes, on the connection that has brought the unit
+  u64 replayed;    // bytes, to which these have expanded
+  u64 line_memory;
+};
+
 // A call that is recorded into the lines of a table, or replayed from them.
 struct ZopPlayBlock {
   ITAB_H play_table;
@@ -52,6 +59,7 @@ struct ZopPlayBlock {
   bool failed;                 // the replayed function raised an exception or aborted
   u8 play_prefix[132];         // its last four bytes count the lines, big-endian
   ZOP_HANDLE play_org_handle;  // the connection that brought the recording
+  ReplayAccount* account;      // null while recording
 };
 
 struct ZopDriverBlock {

@@ -49,7 +49,8 @@ i32 ox_zopplay_accept(ZopDriverBlock* block, void* argument, u32) {
   const auto& request = *static_cast<const ZopPlayAccept*>(argument);
   block->play = {.play_table = request.table,
                  .play_prefix_len = request.prefix_length,
-                 .play_chunk = kPlaybackChunk};
+                 .play_chunk = kPlaybackChunk,
+                 .account = request.account};
   if (zop_drv_resize_buffer(block, kPlaybackChunk) != 0) return 1;
   ox_drvstate(block, kEventDeltaOff);
   if (zop_is_trace_on(request.outer_handle)) ox_drvstate(block, kEventTraceOn);
@@ -86,6 +87,7 @@ i32 ox_zopplay_read(ZopDriverBlock* block, u8* buffer, u32 room, u32* received) 
     return fail(ZOPIO_ERROR_SYSERROR, kReading);
   }
   std::memcpy(buffer, line + play.play_prefix_len, play.play_chunk);
+  play.account->replayed += play.play_chunk;
   *received = play.play_chunk;
   return 0;
 }
@@ -244,7 +246,9 @@ ZOP_RC ox_ZopPlayback(ITAB_H table, u32 prefix_length, ZOP_HANDLE outer_handle) 
     return ZOP_FAILURE;
   }
   ++outer->unit.call_number;
-  ZopPlayAccept request = {table, prefix_length, outer_handle};
+  ReplayAccount account = {.arrived = outer->statistics.recv_bytes};
+  ReplayAccount* const shared = outer->driver.play.account;
+  ZopPlayAccept request = {table, prefix_length, outer_handle, shared ? shared : &account};
   ZopCntl* connection = zop_get_cntl(ox_zopaccept(kTypePlayback, &request, 0));
   if (!connection) {
     ZOP_TRACE(outer_handle, u"TZOP Error> %s: ox_zopaccept failed\n", kName);

@@ -15,6 +15,7 @@ struct ZopPlayAccept {
   ITAB_H table;
   u32 prefix_length;
   ZOP_HANDLE outer_handle;
+  ReplayAccount* account;  // stays until the connection is closed
 };
 
 // For the library's start, which registers it as kTypePlayback and adds the gateway's cancel.
