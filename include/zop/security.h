@@ -70,7 +70,8 @@ ZOP_API ZOP_RC ZopQapAclKeyToNameU(const VEM_UC* qap_lib, const uint8_t* key, ui
 ZOP_API ZOP_RC ZopInstallExternalLogonHandlerU(ZOP_HANDLE connection, ZOP_ON_LOGON handler);
 
 /* Says which programs any partner may start here with ZOP_START_PROGRAM, with arguments of its own
- * choice. At first it may start none. NULL ALLOWS EVERY PROGRAM.
+ * choice. At first it may start none. NULL ALLOWS EVERY PROGRAM. "dirodi" also allows the front end
+ * (front_end.h).
  * Takes       beginnings of paths, separated by semicolons; blanks are dropped. "/opt/a" also
  *             allows "/opt/abc", so end a directory with its slash. A path with ".." never passes.
  * Answers     ZOP_OK, or ZOP_MEMORY_INSUFFICIENT and none is allowed. */

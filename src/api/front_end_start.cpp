@@ -6,6 +6,7 @@
 #include "api/front_end_setup.h"
 #include "api/installed_functions.h"
 #include "api/library_calls.h"
+#include "api/program_start.h"
 #include "api/service_hooks.h"
 #include "api/system_functions.h"
 #include "call/client_calls.h"
@@ -99,7 +100,20 @@ void add_options(std::u16string& command) {
   command += u" /SplashScreenOff";
 }
 
+// The arguments are the partner's choice. A client has asked for the front end, but whoever reaches
+// a server can ask it to start one.
+bool may_start(const ZopCntl& connection, const VEM_UC* program) {
+  return !connection.state.accepted || !text_or_empty(program).empty() ||
+         zop_program_allowed(u"dirodi") == 0;
+}
+
 Outcome start_for(const ZopCntl& connection, const Request& request) try {
+  const VEM_UC* const program = zop_getenv(u"DIRODI");
+  if (!may_start(connection, program)) {
+    Outcome outcome;
+    set_text(outcome.message, kProgramNotAllowed);
+    return outcome;
+  }
   std::u16string command = connection.state.accepted
                                ? command_of_server(connection, request.command)
                                : command_of_client(connection, request.command);
@@ -108,7 +122,6 @@ Outcome start_for(const ZopCntl& connection, const Request& request) try {
   std::ranges::copy(connection.partner.front_end_code_page, code_page);
   if (is_unset(code_page)) GetCodePage(kPagePartner, code_page);
 
-  const VEM_UC* const program = zop_getenv(u"DIRODI");
   ZOP_TRACE(connection,
             u"\n >>> ZopStartGui exename=%s\n,                   new_gui_cmd=%s\n"
             u",                   sysid=%s\n,                   sysnr=%i,\n",

@@ -7,6 +7,7 @@
 
 inline constexpr VEM_UC kStartGuiFunction[] = u"ZOP_START_GUI";
 
-// The handler. The program is $DIRODI; $ZOP_GUI_ROUTE is a server's way to the system, and
+// The handler. The program is $DIRODI; without it, a server starts "dirodi" only if
+// ZopAllowStartProgramU allows that. $ZOP_GUI_ROUTE is a server's way to the system, and
 // $ZOP_GUI_ADD_OPTIONS is added to the command.
 ZOP_RC ZopStartGui(ZOP_HANDLE handle);

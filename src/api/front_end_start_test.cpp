@@ -56,6 +56,9 @@ TEST_F(FrontEndStartTest, StartsItWithoutTracingThePasswordOfARouter) {
   prepare_server = [](ZopCntl& server) { server.traced = true; };
   zop_service_hooks.start_front_end = [](auto...) { return 1; };
   connect();
+  EXPECT_EQ(ask_for_front_end(client, u"/H/in/S/32 x"),
+            u"ZOP partner does not allow to start the required program|");
+  ZopAllowStartProgramU(u"dirodi");
   EXPECT_EQ(ask_for_front_end(client, std::u16string(600, u'/').substr(0, 512)),
             u"CANNOT START DIRODI|");
   zop_service_hooks.start_front_end = [](auto, const VEM_UC* command, auto, i32, VEM_UC* message,
@@ -66,6 +69,7 @@ TEST_F(FrontEndStartTest, StartsItWithoutTracingThePasswordOfARouter) {
   EXPECT_EQ(ask_for_front_end(client, u"/H/in/S/32 x"),
             u"|1100/H/r/P/hush/H/in/S/32 x -o /SplashScreenOff");
   hang_up();
+  ZopAllowStartProgramU(u"");
   EXPECT_TRUE(contains(trace_file(), "new_gui_cmd=/H/r/P/***/H/in"));
   EXPECT_FALSE(contains(trace_file(), "new_gui_cmd=/H/r/P/hush"));
 }

@@ -37,12 +37,10 @@ bool climbs_up(TextView command) {
 std::u16string start(ZOP_HANDLE handle, TextView received, bool with_own_gateway) {
   std::u16string command(without_leading_blanks(without_trailing_blanks(received)));
   if (command.empty()) return u"Command is empty";
+  if (permission == nullptr) return u"ZOP partner does not allow to start any program";
   if (std::u16string error; zop_expand_shell_path(&command, &error) != 0) return error;
   if (with_own_gateway) update_gwhost(handle, &command);
-  if (permission == nullptr) return u"ZOP partner does not allow to start any program";
-  if (zop_program_allowed(command.c_str()) != 0) {
-    return u"ZOP partner does not allow to start the required program";
-  }
+  if (zop_program_allowed(command.c_str()) != 0) return kProgramNotAllowed;
   VEM_UC error[256];
   return ZopExecProgramU(command.c_str(), error, std::size(error)) == 0 ? u"" : error;
 }
@@ -56,6 +54,10 @@ ZOP_RC ZopAllowStartProgramU(const VEM_UC* list) try {
   }
   std::u16string entries = list;
   std::erase(entries, u' ');
+  if (entries.find_first_not_of(u';') == entries.npos) {
+    permission = nullptr;
+    return ZOP_OK;
+  }
   const VEM_UC* const copy = lasting_text(entries);
   permission = copy;
   return copy != nullptr ? ZOP_OK : ZOP_MEMORY_INSUFFICIENT;

@@ -1,12 +1,15 @@
 // program_start.h
-// ZOP_START_PROGRAM: starts a program for a partner, if ZopAllowStartProgramU has allowed it. The
-// permission is asked last, of the very command that is started. Any thread may call.
+// ZOP_START_PROGRAM: starts a program for a partner, if ZopAllowStartProgramU has allowed it. That
+// is asked first of any program, and last of the very command that is started. Any thread may call.
 #pragma once
 
 #include <string>
 
 #include "platform/types.h"
 #include "zop/security.h"
+
+inline constexpr VEM_UC kProgramNotAllowed[] =
+    u"ZOP partner does not allow to start the required program";
 
 ZOP_RC zop_start_program_handler(ZOP_HANDLE handle);
 

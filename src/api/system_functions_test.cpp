@@ -33,6 +33,9 @@ TEST_F(SystemFunctionTest, StartsOnlyTheProgramsThatAreAllowed) {
   EXPECT_EQ(start(u"  "), u"Command is empty");
   EXPECT_EQ(start(u"/usr/bin/touch" + argument),
             u"ZOP partner does not allow to start any program");
+  EXPECT_EQ(start(u"$UNKNOWN/a"), u"ZOP partner does not allow to start any program");
+  ZopAllowStartProgramU(u" ;");
+  EXPECT_EQ(start(u"$UNKNOWN/a"), u"ZOP partner does not allow to start any program");
 
   ASSERT_EQ(ZopAllowStartProgramU(u"/usr/lib/; ;;/opt/b;"), ZOP_OK);
   platform::set_environment("UP", "/usr/lib/..");
@@ -59,12 +62,14 @@ TEST_F(SystemFunctionTest, StartsOnlyTheProgramsThatAreAllowed) {
 }
 
 TEST_F(SystemFunctionTest, KeepsAPartnersNamesOutOfTheEnvironmentCache) {
+  ZopAllowStartProgramU(u"/opt/b");
   connect();
   for (std::u16string name = u"N"; name.size() < 50; name += u'N') {
     EXPECT_EQ(start(u"$" + name + u"/x"), u"Unknown '" + name + u"' as Environment Variable");
   }
   platform::set_environment("READ_LATER", "5");
   EXPECT_EQ(zop_getenv_number(u"READ_LATER", 0), 5);
+  ZopAllowStartProgramU(u"");
 }
 
 TEST_F(SystemFunctionTest, RewritesACommand) {
