@@ -270,9 +270,8 @@ TEST_F(LoadedLibrary, StaysForAThreadThatOnlyAsksAboutAConnection) {
       [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopCloseU)(handle); },
       [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopAbortU)(handle, nullptr); },
   };
-  const stand_in::Gateway gateway;
-  const std::u16string port = text_from_utf8(std::to_string(gateway.port()));
-  const auto run = [&](Call call) {
+  const auto run = [](Call call) {
+    const std::u16string port = text_from_utf8(std::to_string((new stand_in::Gateway)->port()));
     void* const library = load();
     const ZOP_HANDLE handle =
         IN_LIBRARY(ZopAcceptExtU)((u"-g 127.0.0.1 -x " + port + u" -a ID").c_str());
