@@ -1,5 +1,6 @@
 #include <arpa/inet.h>
 #include <netdb.h>
+#include <strings.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -8,6 +9,7 @@
 #include <vector>
 
 #include "platform/error_numbers.h"
+#include "platform/names.h"
 #include "platform/posix_services.h"
 #include "platform/posix_socket_errors.h"
 #include "platform/services.h"
@@ -71,14 +73,36 @@ i32 look_up(Lookup lookup, Entry* entry) try {
   return WSAENOBUFS;
 }
 
+// What this host calls itself is often known to no name service, as in a container, or not yet.
+i32 describe_own_host(const char* name, HostEntry* entry) try {
+  std::vector<u32> addresses;
+  if (interface_addresses(&addresses) == WSAENOBUFS) return WSAENOBUFS;
+  if (addresses.empty()) addresses.push_back(htonl(INADDR_LOOPBACK));
+  *entry = {.name = name, .family = SI_AF_INET};
+  for (const u32 address : addresses) {
+    entry->addresses.emplace_back(reinterpret_cast<const char*>(&address), sizeof address);
+  }
+  return 0;
+} catch (const std::bad_alloc&) {
+  return WSAENOBUFS;
+}
+
+bool is_own_name(const char* name) {
+  std::string own;
+  return own_host_name(&own) && strcasecmp(own.c_str(), name) == 0;
+}
+
 }  // namespace
 
 i32 posix_host_by_name(const char* name, i32 family, HostEntry* entry) {
-  return look_up<hostent>(
-      [=](hostent* record, char* buffer, std::size_t size, hostent** result, int* error) {
-        return gethostbyname2_r(name, system_family(family), record, buffer, size, result, error);
+  const i32 error = look_up<hostent>(
+      [=](hostent* record, char* buffer, std::size_t size, hostent** result, int* code) {
+        return gethostbyname2_r(name, system_family(family), record, buffer, size, result, code);
       },
       entry);
+  const bool found_nothing = error >= WSAHOST_NOT_FOUND && error <= WSANO_DATA;
+  return found_nothing && family == SI_AF_INET && is_own_name(name) ? describe_own_host(name, entry)
+                                                                    : error;
 }
 
 i32 posix_host_by_address(const void* address, i32 length, i32 family, HostEntry* entry) {

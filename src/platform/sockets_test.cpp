@@ -4,6 +4,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstring>
+
 #include "network/test_peer.h"
 #include "platform/names.h"
 
@@ -201,6 +203,21 @@ TEST(Names, OfTheLoopbackAddressLeadBackToIt) {
   ASSERT_EQ(host_by_name(by_address.name.c_str(), SI_AF_INET, &by_name), 0);
   EXPECT_EQ(by_name.family, SI_AF_INET);
   EXPECT_EQ(by_name.addresses.at(0), address);
+}
+
+TEST(Names, OfThisHostAlwaysHaveAnAddress) {
+  services.own_host_name = [](std::string* name) {
+    *name = "Unknown-To.invalid";
+    return true;
+  };
+  HostEntry host;
+  ASSERT_EQ(host_by_name("unknown-to.invalid", SI_AF_INET, &host), 0);
+  std::vector<u32> interfaces;
+  ASSERT_EQ(interface_addresses(&interfaces), 0);
+  u32 address;
+  std::memcpy(&address, host.addresses.at(0).data(), sizeof address);
+  EXPECT_EQ(address, interfaces.empty() ? loopback(0).ipv4 : interfaces[0]);
+  EXPECT_NE(host_by_name("other.invalid", SI_AF_INET, &host), 0);
 }
 
 TEST(Names, OfAServiceLeadBackToItsPort) {
