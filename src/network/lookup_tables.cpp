@@ -230,6 +230,7 @@ i32 NIHSL::number_of(LookupTable& table, const VEM_UC* name, u32* number, NiLook
 
   SystemAnswer found;
   const i32 code = ask_system<Entry>(words, name, name, &found);
+  if (code == NI_NO_ANSWER) return table.kind.unknown;  // for now
   if (code != 0 && code != table.kind.unknown) return code;
   if (keeps) {
     auto status = network::LOOKUP_KNOWN;
@@ -267,6 +268,7 @@ i32 NIHSL::name_of(LookupTable& table, u32 number, const VEM_UC* number_text, bo
 
   SystemAnswer found;
   const i32 code = ask_system<Entry>(words, number, number_text, &found);
+  if (code == NI_NO_ANSWER) return table.kind.unknown;  // for now
   if (code == table.kind.unknown) {
     table.keep(make_answer(network::LOOKUP_NAME_UNKNOWN, u"", number, table.name_retry), old,
                matches, words.operation);

@@ -128,6 +128,23 @@ TEST_F(NameLookupCache, AsksAgainWhenTheSystemHadNoMeans) {
   EXPECT_EQ(asked, 2);
 }
 
+// A name server may be silent for a second only, as while the network comes up.
+TEST_F(NameLookupCache, KeepsDefiniteAnswersOnly) {
+  const auto resolver = platform::services;
+  platform::services.host_by_name = [](const char*, i32, platform::HostEntry*) -> i32 {
+    return WSATRY_AGAIN;
+  };
+  platform::services.host_by_address = [](const void*, i32, i32, platform::HostEntry*) -> i32 {
+    return WSANO_RECOVERY;
+  };
+  EXPECT_EQ(find_host(u"server"), NIEHOST_UNKNOWN);
+  EXPECT_EQ(ErrGetFld(ERR_FLD_ERROR), std::u16string(u"hostname 'server' unknown"));
+  EXPECT_EQ(name_of(kServerAddress, false), u"code 2");
+  platform::services = resolver;
+  EXPECT_EQ(find_host(u"server"), 0);
+  EXPECT_EQ(name_of(kServerAddress, false), u"server");
+}
+
 TEST_F(NameLookupCache, KeepsFailuresTenMinutesAndAnswersADay) {
   find_host(u"server");
   find_host(u"nowhere");

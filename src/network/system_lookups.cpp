@@ -41,7 +41,8 @@ i32 not_found(const Question& question, const VEM_UC* primitive, const VEM_UC* c
   network::record_failure(kTraceModule, __LINE__, code, {call, recorded, 1}, question.detail,
                           primitive, asked);
   ErrReplace(ERR_FLD_ERROR, NiTxt(code), asked);
-  return code;
+  const bool is_definite = error != WSATRY_AGAIN && error != WSANO_RECOVERY;
+  return is_definite ? code : i32{NI_NO_ANSWER};
 }
 
 bool find_own_addresses(std::vector<u32>* found) try {

@@ -8,8 +8,9 @@
 
 // The plain form answers a static entry that the next lookup overwrites; the one with a 2 fills the
 // caller's entry and buffer, and answers NIETOO_SMALL (not recorded) when the buffer is too short.
-// NIEHOST_UNKNOWN or NIESERV_UNKNOWN when nothing is found, NIEINTERN when the system had no means
-// to ask. Services are those of tcp; ports in network byte order.
+// NIEHOST_UNKNOWN or NIESERV_UNKNOWN when nothing is found, NI_NO_ANSWER when that may be different
+// in a moment, NIEINTERN when the system had no means to ask. Services are those of tcp; ports in
+// network byte order.
 i32 NiPGetHostByName(const VEM_UC* name, hostentU** entry);
 i32 NiPGetHostByName2(const VEM_UC* name, hostentU* entry, void* buffer, i32 length);
 i32 NiPGetHostByAddr(const u32* address, hostentU** entry);
