@@ -129,6 +129,8 @@ i32 NiBufIConnect(const VEM_UC* host, const VEM_UC* service, const u32* address,
 
 i32 NiBufAccept(NiHandle hdl, i32 timeout, NiHandle* accepted, u32* partner) {
   *accepted = kNoHandle;
+  const network::HandleInUse use(u"NiIGetXhdl", hdl);
+  if (use.rec == nullptr) return NIEINVAL;
   NiBufExt* ext = nullptr;
   if (const i32 rc = NiIGetXhdl(hdl, &ext); rc != 0) return rc;
   if (const i32 rc = NiPeek(hdl, timeout); rc != 0) return rc;

@@ -5,6 +5,7 @@
 #include "network/pass_connection.h"
 #include "network/socket_primitives.h"
 #include "network/socket_setup.h"
+#include "platform/programs.h"
 
 namespace {
 
@@ -56,10 +57,13 @@ i32 leave_record(NiHdlRec* rec, u32 state) {
 
 void wake_waiting_calls(const NiHdlRec* rec) {
   const platform::LockGuard guard(network::handles_lock);
-  if (rec->sock.socket != -1) platform::socket_shutdown(rec->sock.socket, SI_SHUT_BOTH);
+  if (rec->sock.socket == -1 || network::is_shared(rec)) return;
+  platform::socket_shutdown(rec->sock.socket, SI_SHUT_BOTH);
 }
 
 }  // namespace
+
+bool network::is_shared(const NiHdlRec* rec) { return rec->own_since != platform::fork_count(); }
 
 network::HandleInUse::HandleInUse(const VEM_UC* caller, NiHandle hdl)
     : rec(valid_record(caller, hdl)) {

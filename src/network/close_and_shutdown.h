@@ -10,7 +10,9 @@
 // yet collected, sockets on their way from another process. The number is free again at once. The
 // handle is gone even when closing the socket fails; *rec becomes null only on success.
 // Where another thread reads, writes or waits on the handle (HandleInUse), the connection is broken
-// off; that call fails, and frees the number as it returns.
+// off; that call fails, and frees the number as it returns. A socket that another process has, too,
+// stays whole: there the call ends when something comes, which it leaves to that process, or with
+// its time.
 i32 NiICloseHandle(NiHdlRec** rec);
 i32 NiCloseHandle(NiHandle hdl);
 i32 NiCloseHandleKP(NiHandle hdl);  // the same
@@ -21,6 +23,9 @@ i32 NiIShutdownHandle(NiHdlRec* rec, i32 direction);
 i32 NiShutdownHandle(NiHandle hdl, i32 direction);
 
 namespace network {
+
+// Whether another process may have the handle's socket, too: after a fork or a hand-over.
+bool is_shared(const NiHdlRec* rec);
 
 // valid_record for a call that may wait for the partner. While this lives, record, packets and
 // socket stay those of its connection: a call that woke up in the next one's would send it the

@@ -1,6 +1,8 @@
 #include "network/close_and_shutdown.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <latch>
@@ -88,6 +90,36 @@ TEST(Close, UnderAReaderEndsItsReadAndThenFreesTheNumber) {
     EXPECT_TRUE(side.peer.at_end());
     EXPECT_EQ(TestHandle().hdl, side.hdl);
   }
+}
+
+TEST(Close, UnderAReaderLeavesASharedConnectionToTheOtherProcess) {
+  const TestHandle side;
+  const pid_t child = fork();
+  if (child == 0) {
+    char word[6];
+    i32 length = 0;
+    alarm(20);
+    const i32 socket = side.rec->sock.socket;
+    if (platform::socket_receive(socket, word, sizeof word, 0, &length) != 0 || length == 0) {
+      _exit(1);
+    }
+    platform::socket_send(socket, word, static_cast<u32>(length), nullptr, 0, 0, &length);
+    _exit(0);
+  }
+  std::thread reader([&] {
+    char buffer[100];
+    i32 length = 0;
+    EXPECT_EQ(NiRead(side.hdl, buffer, sizeof buffer, 200, &length), NIETIMEOUT);
+    EXPECT_EQ(NiRead(side.hdl, buffer, sizeof buffer, 5000, &length), NIEINVAL);
+  });
+  platform::sleep_ms(20);
+  EXPECT_EQ(NiCloseHandle(side.hdl), 0);
+  reader.join();
+  side.peer.send("hello");
+  EXPECT_EQ(side.peer.receive(5), "hello");
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(Shutdown, EndsOneDirection) {

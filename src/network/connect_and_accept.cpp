@@ -255,6 +255,7 @@ i32 NiIAccListen(NiHdlRec* rec, NiPassInfo** pass_info) {
   const i32 rc = NiBufHdlInit(rec);
   rec->accept_init = (*pass_info)->buffering != 0 ? NiBufHdlInit : nullptr;
   rec->conn_kind = NI_KIND_STREAM;
+  rec->own_since = 0;  // others may have been given it, too
   NI_TRACE(rec, u"NiIAccListen: received listening hdl %d\n", NiRecToHdl(rec));
   delete std::exchange(*pass_info, nullptr);
   return rc;
@@ -288,6 +289,17 @@ i32 receive_socket(NiHdlRec* rec, Arrival* arrival) {
   return 0;
 }
 
+// Takes a client's connection. A listening handle from another process can have a second socket,
+// one of the local domain.
+i32 accept_client(const NiHdlRec* rec, Arrival* arrival) {
+  SI_SOCK second = rec->local_sock;
+  const bool at_second = second.socket != -1 && SiPeek(&second, SI_PEEK_READ, 0) == SI_OK;
+  const i32 rc = NiPAccept(at_second ? second.socket : rec->sock.socket, &arrival->peer,
+                           &arrival->sock.socket);
+  if (rc == 0 && arrival->peer.family == SI_AF_UNIX) arrival->sock.family = SI_AF_UNIX;
+  return rc;
+}
+
 // Waits for a connection or a handed-over socket.
 i32 await_arrival(NiHdlRec* rec, i32 timeout, Arrival* arrival) {
   constexpr i32 kNextSocketTimeout = 10;  // ms, when the caller does not want to wait at all
@@ -298,8 +310,8 @@ i32 await_arrival(NiHdlRec* rec, i32 timeout, Arrival* arrival) {
     i32 rc = is_listening ? NiIPeekListen(rec, patience)
                           : NiIPeek(NiRecToHdl(rec), &rec->sock, SI_PEEK_READ, patience);
     if (rc != 0) return rc;
-    rc = is_listening ? NiPAccept(rec->sock.socket, &arrival->peer, &arrival->sock.socket)
-                      : receive_socket(rec, arrival);
+    if (!rec->in_use()) return NI_FAILURE(NIEINVAL, u"handle closed");
+    rc = is_listening ? accept_client(rec, arrival) : receive_socket(rec, arrival);
     if (rc == 0) return 0;
     if (rc != NIETIMEOUT) return NI_FAILURE(rc, u"NiIAccept");
     patience = deadline.remaining_ms();
@@ -343,14 +355,17 @@ i32 NiIAccept(NiHdlRec* rec, i32 timeout) {
   NiHdlRec* const accepted = held.rec;
   if (rec->trace_all != 0) accepted->trace_all = rec->trace_all.load();
 
-  const bool was_passed = rec->state != NI_LISTEN;
+  // The state says nothing any more when another thread closes the handle meanwhile.
+  const bool was_passed = rec->pass_info != nullptr;
   if (was_passed) accepted->local_sock = std::exchange(rec->local_sock, {});
   if (was_passed && rec->pass_info->listening != 0) {
     TRACE(2, u"NiIAccept: accepted listening socket\n");
     rc = NiIAccListen(accepted, &rec->pass_info);
   } else {
+    const bool is_local_domain = arrival.sock.family == SI_AF_UNIX;
+    if (is_local_domain) arrival.peer = {.ipv4 = kLoopbackAddress};
     NiTrcSockAddr(arrival.peer, u"NiIAccept: connect from:");
-    accepted->conn_kind = NI_KIND_STREAM;
+    accepted->conn_kind = is_local_domain ? NI_KIND_LOCAL_STREAM : NI_KIND_STREAM;
     accepted->peer_addr = arrival.peer.ipv4;
     accepted->peer_port = arrival.peer.port;
     note_whether_partner_is_local(accepted);

@@ -3,6 +3,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 #include <thread>
 #include <vector>
@@ -152,6 +155,58 @@ TEST(Accept, IsNotHarmedByClientsThatGaveUp) {
   EXPECT_EQ(NiAccept(listener.hdl, 10, &server, nullptr), NIETIMEOUT);
   EXPECT_EQ(server, kNoHandle);
   EXPECT_EQ(NiAccept(listener.hdl, 10, nullptr, nullptr), NIEINVAL);
+}
+
+TEST(Accept, EndsWhenItsHandleIsClosed) {
+  for (int round = 0; round < 300; ++round) {
+    const Listener listener;
+    std::thread server([&] {
+      NiHandle accepted = kNoHandle;
+      if (NiAccept(listener.hdl, NI_BLOCK, &accepted, nullptr) == 0) NiCloseHandle(accepted);
+    });
+    platform::sleep_ms(1);
+    // A client comes a little before the close, which meets the accept at one step or another.
+    TestPeer client;
+    if (round % 10 != 0) client = TestPeer::connected_to(listener.port);
+    const i64 start = platform::monotonic_ns();
+    while (platform::monotonic_ns() - start < round * 200) {
+    }
+    EXPECT_EQ(NiCloseHandle(listener.hdl), 0);
+    server.join();
+  }
+}
+
+// A socket of the local domain, which only a listening handle from another process has.
+struct LocalListener {
+  LocalListener() {
+    EXPECT_EQ(bind(socket, reinterpret_cast<sockaddr*>(&name), sizeof name.sun_family), 0);
+    EXPECT_EQ(getsockname(socket, reinterpret_cast<sockaddr*>(&name), &length), 0);
+    EXPECT_EQ(listen(socket, 5), 0);
+  }
+  int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0);
+  sockaddr_un name = {.sun_family = AF_UNIX, .sun_path = {}};
+  socklen_t length = sizeof name;
+};
+
+TEST(Accept, TakesClientsOfBothSocketsOfAListener) {
+  const Listener listener;
+  const LocalListener second;
+  listener.rec->local_sock = {second.socket, SI_AF_UNIX, SI_SOCK_STREAM};
+  const TestPeer client = TestPeer::connected_to(listener.port);
+  const int local_client = socket(AF_UNIX, SOCK_STREAM, 0);
+  ASSERT_EQ(connect(local_client, reinterpret_cast<const sockaddr*>(&second.name), second.length),
+            0);
+  for (const u32 kind : {NI_KIND_LOCAL_STREAM, NI_KIND_STREAM}) {
+    NiHandle server = kNoHandle;
+    u32 partner = 0;
+    ASSERT_EQ(NiAccept(listener.hdl, 1000, &server, &partner), 0);
+    EXPECT_EQ(partner, kLoopbackAddress);
+    EXPECT_EQ(NiHdlToRec(server)->conn_kind, kind);
+    EXPECT_NE(NiHdlToRec(server)->flags & NI_PARTNER_LOCAL, 0u);
+  }
+  NiHandle none = kNoHandle;
+  EXPECT_EQ(NiAccept(listener.hdl, 20, &none, nullptr), NIETIMEOUT);
+  close(local_client);
 }
 
 TEST(Accept, WorksAgainOnceThereIsAFreeHandle) {

@@ -28,6 +28,14 @@ NiHdlRec* datagram_record(const VEM_UC* caller, NiHandle hdl) {
   return nullptr;
 }
 
+// Receives for a caller that holds the record (HandleInUse): another thread's close ends the wait.
+i32 receive_datagram(NiHdlRec* rec, void* buffer, u32 size, SocketAddress* sender, i32* received) {
+  const bool may_wait = (rec->flags & NI_BLOCKING) != 0;
+  i32 code = may_wait ? network::await_shared_input(rec, NI_BLOCK) : 0;
+  if (code == 0) code = NiPRecvFrom(rec->sock.socket, buffer, size, sender, received);
+  return rec->in_use() ? code : NI_FAILURE(NIEINVAL, u"handle closed");
+}
+
 // Where a host and a service are. Without a host *address stays as it is. NIEINVAL for names that
 // are too long or unknown.
 i32 find_destination(const VEM_UC* caller, const VEM_UC* host, const VEM_UC* service, u32* address,
@@ -173,13 +181,14 @@ i32 NiDgHdlSend(NiHandle hdl, const void* data, i32 length, i32* sent) {
 
 i32 NiDgHdlRecvFrom(NiHandle hdl, u32* address, u16* port, void* buffer, i32 size, i32* received) {
   constexpr VEM_UC kCaller[] = u"NiDgHdlRecvFrom";
-  const NiHdlRec* const rec = datagram_record(kCaller, hdl);
+  const network::HandleInUse use(kCaller, hdl);
+  NiHdlRec* const rec = use.rec != nullptr ? datagram_record(kCaller, hdl) : nullptr;
   if (rec == nullptr) return NIEINVAL;
   if (buffer == nullptr || size < 0 || received == nullptr) return invalid_argument(kCaller);
   if (rec->input_ended)
     return NI_CALL_FAILURE(NIEINTERN, u"recvfrom", WSAESHUTDOWN, u"NiPRecvFrom");
   SocketAddress sender;
-  const i32 code = NiPRecvFrom(rec->sock.socket, buffer, static_cast<u32>(size), &sender, received);
+  const i32 code = receive_datagram(rec, buffer, static_cast<u32>(size), &sender, received);
   if (code != 0) return code;
   if (address != nullptr) *address = sender.ipv4;
   if (port != nullptr) *port = sender.port;
@@ -236,14 +245,16 @@ i32 NiIDgBind(u16* port) {
 
 i32 NiIDgReceive(u8** data, u32* length, i32 timeout) {
   NiThreadRecord* const thread = NiIGetThrGlob();
-  NiHdlRec* const rec = thread != nullptr ? thread->nidg_hdl.resolve() : nullptr;
+  const NiHdlRef bound = thread != nullptr ? thread->nidg_hdl : NiHdlRef{};
+  const NiHandle hdl = bound.hdl;
+  const network::HandleInUse use(u"NiIDgReceive", hdl);
+  NiHdlRec* const rec = use.rec != nullptr ? bound.resolve() : nullptr;
   if (rec == nullptr) return NI_FAILURE(NIEINVAL, u"NiIDgReceive: no handle is bound");
-  const NiHandle hdl = NiRecToHdl(rec);
   i32 code = NiIPeek(hdl, &rec->sock, SI_PEEK_READ, timeout);
   while (code == 0) {
     SocketAddress sender;
     i32 received = 0;
-    code = NiPRecvFrom(rec->sock.socket, thread->dg_buf, sizeof thread->dg_buf, &sender, &received);
+    code = receive_datagram(rec, thread->dg_buf, sizeof thread->dg_buf, &sender, &received);
     if (code != 0) return code;
     if (received > 1) {
       NiTrcSockAddr(sender, u"NiIDgReceive - normal DGRAM received from:");

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <set>
 #include <string>
 #include <string_view>
+#include <thread>
 
 #include "network/handle_options.h"
 #include "network/network_calls.h"
@@ -67,6 +69,27 @@ TEST(Datagrams, AreNotCutSilently) {
   i32 received;
   EXPECT_EQ(NiDgHdlRecvFrom(hdl, nullptr, nullptr, buffer, 4, &received), NIEINTERN);
   NiICloseAll();
+}
+
+TEST(Datagrams, AreAwaitedThroughSignalsUntilTheHandleIsClosed) {
+  struct sigaction action = {};
+  action.sa_handler = [](int) {};
+  sigaction(SIGUSR1, &action, nullptr);
+  const NiHandle sender = bound_handle();
+  const NiHandle receiver = bound_handle();
+  std::thread waiting([&] {
+    EXPECT_EQ(received_by(receiver), "hello");
+    char byte;
+    i32 received = 0;
+    EXPECT_EQ(NiDgHdlRecvFrom(receiver, nullptr, nullptr, &byte, 1, &received), NIEINVAL);
+  });
+  platform::sleep_ms(20);
+  pthread_kill(waiting.native_handle(), SIGUSR1);
+  platform::sleep_ms(20);
+  EXPECT_EQ(NiDgHdlSendTo(sender, kLoopbackAddress, port_of(receiver), "hello", 5, nullptr), 0);
+  platform::sleep_ms(20);
+  EXPECT_EQ(NiCloseHandle(receiver), 0);
+  waiting.join();
 }
 
 TEST(Datagrams, RefuseBadArguments) {

@@ -11,6 +11,7 @@
 #include "network/control_output.h"
 #include "network/message_packets.h"
 #include "network/socket_primitives.h"
+#include "network/wait_for_sockets.h"
 #include "platform/platform.h"
 #include "trace/error_record.h"
 
@@ -153,8 +154,10 @@ i32 read_some(Transfer* transfer, void* buffer, u32 length, i32* received) {
     return socket_failure(*transfer,
                           NI_CALL_FAILURE(NIECONN_BROKEN, u"recv", WSAESHUTDOWN, u"NiPRead"));
   }
-  const i32 rc = NiPRead(transfer->hdl(), transfer->rec->sock.socket, buffer, length,
-                         transfer->deadline.remaining_ms(), received);
+  i32 rc = network::await_shared_input(transfer->rec, transfer->deadline.remaining_ms());
+  if (rc != 0) return rc;
+  rc = NiPRead(transfer->hdl(), transfer->rec->sock.socket, buffer, length,
+               transfer->deadline.remaining_ms(), received);
   if (rc != 0) *received = 0;
   ++transfer->packs;
   return rc == 0 || rc == NIETIMEOUT ? rc : socket_failure(*transfer, rc);

@@ -42,6 +42,12 @@ const VEM_UC* talk_mode_name(u8 talk_mode);  // "MESG_IO", "RAW_IO", "ROUT_IO", 
 
 namespace network {
 
+// Whether a read of a plain handle, or a raw one, finds input that no socket shows any more: the
+// rest of a message that began like a control message.
+inline bool holds_input(const NiHdlRec& rec, bool raw) {
+  return rec.held_input != nullptr && (raw || rec.bytes_to_read == 0);
+}
+
 // NiIWrite for a control message of the layer on a plain handle, by the rules of control_output.h.
 i32 write_own_message(NiHdlRec* rec, const void* data, i32 length, i32 timeout, i32* written);
 

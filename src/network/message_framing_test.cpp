@@ -5,9 +5,11 @@
 #include <string>
 #include <thread>
 
+#include "network/handle_masks.h"
 #include "network/network_calls.h"
 #include "network/socket_primitives.h"
 #include "network/test_handle.h"
+#include "network/wait_for_sockets.h"
 #include "trace/error_record.h"
 
 namespace message_framing_test {
@@ -201,6 +203,25 @@ TEST_F(FramingToASlowPeer, APingThatCannotBeAnsweredDoesNoHarm) {
   peer.send(message(ping));
   EXPECT_EQ(read(100), (Result{NIEPING, "", 0}));
   EXPECT_EQ(peer.receive(12), message(string("NI_PONG\0", 8)));
+}
+
+TEST_F(MessageFraming, ShowsTheRestOfWhatBeganLikeAControlMessage) {
+  const string bytes = message("NI_PINGx");
+  peer.send(bytes.substr(0, 8));
+  ASSERT_EQ(read(100, 20).rc, NIETIMEOUT);
+  peer.send(bytes.substr(8));
+  ASSERT_EQ(read(3), (Result{NIETOO_SMALL, "NI_", 5}));
+  EXPECT_EQ(NiPeek(hdl, 0), 0);
+  EXPECT_EQ(NiRawPeek(hdl, 0), 0);
+  const TestHandle idle;
+  NI_MASK_T mask = {};
+  network::add_handle(&mask, hdl);
+  network::add_handle(&mask, idle.hdl);
+  EXPECT_EQ(NiISelectImpl(&mask, nullptr, NI_BLOCK), 0);
+  EXPECT_EQ(mask.hdl_count, 1u);
+  EXPECT_TRUE(network::has_handle(mask, hdl));
+  EXPECT_EQ(read(100), (Result{0, "PINGx", 0}));
+  EXPECT_EQ(NiPeek(hdl, 0), NIETIMEOUT);
 }
 
 TEST_F(MessageFraming, KnowsAControlMessageWhereverItIsCut) {

@@ -94,6 +94,7 @@ i32 wait_for(const VEM_UC* caller, NiHandle hdl, u32 what, i32 timeout, bool thr
   if (through_buffers && rec->buf_ops != nullptr) {
     return rec->buf_ops->check(rec->buf_ext, timeout, nullptr, static_cast<i32>(what));
   }
+  if (what == SI_PEEK_READ && network::holds_input(*rec, !through_buffers)) return 0;
   return is_listening ? NiIPeekListen(rec, timeout) : NiIPeek(hdl, &rec->sock, what, timeout);
 }
 
@@ -127,7 +128,8 @@ void NiWait(i32 milliseconds) {
 
 i32 NiGetRawSocket(NiHandle hdl, i32* socket) {
   *socket = -1;
-  NiHdlRec* rec = network::valid_record(u"NiGetRawSocket", hdl);
+  const network::HandleInUse use(u"NiGetRawSocket", hdl);
+  NiHdlRec* rec = use.rec;
   if (rec == nullptr) return NIEINVAL;
   if (rec->sock.socket == -1) {
     TRACE_ERROR(u"NiIGetRawSocket: hdl %d or socket %d invalid", hdl, rec->sock.socket);

@@ -14,6 +14,7 @@
 #include "network/socket_interface.h"
 #include "platform/lasting.h"
 #include "platform/platform.h"
+#include "platform/programs.h"
 #include "text/formatter_library.h"
 
 namespace {
@@ -283,6 +284,7 @@ NiHdlRec* NiHdlRef::resolve() const {
 void network::install_socket(NiHdlRec* rec, const SI_SOCK& sock) {
   const LockGuard guard(handles_lock);
   rec->sock = sock;
+  rec->own_since = platform::fork_count();
   ni_max_sock = std::max(ni_max_sock.load(), sock.socket);
   ++ni_socket_changes;
 }

@@ -61,7 +61,7 @@ enum NiCode : i32 {
   NIETOO_BIG = -20,
   NIEACCEPT = -21,
   NIEPASSED = -22,
-  NI_NO_ANSWER = -23,  // the answer to a ping never came
+  NI_NO_ANSWER = -23,  // that of a partner to a ping, or of a name server, never came
   NI_ALREADY = -24,    // already started, or not started
   NIEROUT_HOST_UNKNOWN = -90,
   NIEROUT_SERV_UNKNOWN = -91,
@@ -197,6 +197,9 @@ struct alignas(64) NiHdlRec : NiConnection {
   std::atomic<u32> output_taken;
   std::atomic<bool> has_control_rest;  // spares a reader the lock
   std::atomic<bool> input_ended;       // by a shutdown, after which this system would still deliver
+  // platform::fork_count() of the time when this process got the socket for itself; 0 when another
+  // process has it, too, since a hand-over.
+  std::atomic<u32> own_since;
   std::atomic<u32> calls;  // that work on the record, and a closing (network::HandleInUse)
 
   bool in_use() const { return state.load(std::memory_order_acquire) > NI_FREE; }

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "network/buffered_input.h"
+#include "network/close_and_shutdown.h"
 #include "network/control_messages.h"
 #include "network/handle_settings.h"
 #include "network/network_calls.h"
@@ -40,9 +41,10 @@ i32 begin_taking(NiHdlRec* rec, const NiPassInfo& info) {
 }
 
 // ---- The old owner's side --------------------------------------------------------------------
-i32 send_sockets(NiHdlRec* rec, const NiHdlRec* passed, u32 process) {
+i32 send_sockets(NiHdlRec* rec, NiHdlRec* passed, u32 process) {
   // The tickets travel on the bare connection, where no other message may be half written.
   i32 code = NiBufReadyOut(rec->buf_ext, kEarlierOutputTimeout);
+  passed->own_since = 0;
   if (code == 0 && passed->local_sock.socket != -1) {
     code = NiPSendSock(rec->sock.socket, passed->local_sock.socket, process);
   }
@@ -52,7 +54,7 @@ i32 send_sockets(NiHdlRec* rec, const NiHdlRec* passed, u32 process) {
 i32 give_to_process(NiHdlRec* rec, const u8* data, u32 length) {
   NiBufExt* const ext = rec->buf_ext;
   if (ext->pass_hdl.hdl == kNoHandle) return NIEINVAL;
-  const NiHdlRec* const passed = ext->pass_hdl.resolve();
+  NiHdlRec* const passed = ext->pass_hdl.resolve();
   if (passed == nullptr || passed->sock.socket == -1) {
     return NI_TRACED_FAILURE(NIEINTERN, u"NiProcMsg: Socket we are about to send was closed");
   }
@@ -130,8 +132,10 @@ NiPassInfo describe(const NiHdlRec* passed, bool mirror) {
 
 i32 NiSendHandleEx(NiHandle connecting, NiHandle passed, i32 timeout, u8 mirror) {
   constexpr VEM_UC kCaller[] = u"NiSendHandleEx";
-  NiHdlRec* const carrier = network::valid_record(kCaller, connecting);
-  const NiHdlRec* const rec = network::valid_record(kCaller, passed);
+  const network::HandleInUse carrier_use(kCaller, connecting);
+  const network::HandleInUse passed_use(kCaller, passed);
+  NiHdlRec* const carrier = carrier_use.rec;
+  const NiHdlRec* const rec = passed_use.rec;
   if (carrier == nullptr || rec == nullptr) return NIEINVAL;
   NiBufExt* ext;
   if (const i32 code = NiIGetXhdl(connecting, &ext); code != 0) return code;

@@ -124,6 +124,21 @@ TEST_F(PassConnection, PassesListeningHandles) {
   EXPECT_EQ(read_from(accepted), "listened");
 }
 
+TEST_F(PassConnection, SurvivesACloseUnderTheOldOwnersReader) {
+  ASSERT_EQ(pass(1), 0);
+  const NiHandle taken = take();
+  std::thread reader([this] {
+    char byte;
+    i32 read;
+    EXPECT_EQ(NiRead(NiRecToHdl(passed), &byte, 1, 5000, &read), NIEINVAL);
+  });
+  platform::sleep_ms(20);
+  EXPECT_EQ(NiCloseHandle(NiRecToHdl(passed)), 0);
+  client.send(message("hello"));
+  reader.join();
+  EXPECT_EQ(read_from(taken), "hello");
+}
+
 TEST_F(PassConnection, TalksToThisHostOnly) {
   old_owner->flags &= ~NI_PARTNER_LOCAL;
   EXPECT_EQ(pass(0), NIEINVAL);

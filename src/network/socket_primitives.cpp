@@ -73,6 +73,16 @@ i32 repeat_until_ready(const VEM_UC* primitive, NiHandle hdl, i32 socket, u32 wh
   return rc;
 }
 
+// Calls again what a signal has interrupted.
+template <typename Call>
+i32 despite_signals(Call call) {
+  i32 error = 0;
+  do {
+    error = call();
+  } while (error == WSAEINTR);
+  return error;
+}
+
 }  // namespace
 
 i32 NiPRead(NiHandle hdl, i32 socket, void* buffer, u32 length, i32 timeout, i32* received) {
@@ -130,14 +140,16 @@ i32 NiPWrite(NiHandle hdl, i32 socket, const void* first, u32 first_length, cons
 }
 
 i32 NiPRecvFrom(i32 socket, void* buffer, u32 length, SocketAddress* sender, i32* received) {
-  const i32 error = platform::socket_receive_from(socket, buffer, length, sender, received);
+  const i32 error = despite_signals(
+      [&] { return platform::socket_receive_from(socket, buffer, length, sender, received); });
   if (error != 0) *received = -1;
   return call_result(u"NiPRecvFrom", u"recvfrom", error);
 }
 
 i32 NiPSendTo(i32 socket, const void* buffer, u32 length, const SocketAddress* target, i32* sent) {
-  return call_result(u"NiPSendTo", target != nullptr ? u"sendto" : u"send",
-                     platform::socket_send_to(socket, buffer, length, target, sent));
+  const i32 error = despite_signals(
+      [&] { return platform::socket_send_to(socket, buffer, length, target, sent); });
+  return call_result(u"NiPSendTo", target != nullptr ? u"sendto" : u"send", error);
 }
 
 // ---- Connections and addresses ---------------------------------------------------------------

@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "network/buffered_select.h"
+#include "network/close_and_shutdown.h"
 #include "network/handle_masks.h"
+#include "network/message_framing.h"
 #include "network/network_handles.h"
 #include "network/socket_primitives.h"
 #include "platform/platform.h"
@@ -102,6 +104,23 @@ void keep_ready_handles(NI_MASK_T* mask, const SI_FD_SET* set, u32 count) {
   });
 }
 
+// Those handles that have something to read which no socket shows.
+NI_MASK_T with_held_input(const NI_MASK_T& asked) {
+  NI_MASK_T held = {};
+  network::for_each_handle(asked, [&](NiHandle hdl) {
+    if (network::holds_input(nitab[hdl], false)) network::add_handle(&held, hdl);
+    return true;
+  });
+  return held;
+}
+
+void add_handles(const NI_MASK_T& more, NI_MASK_T* mask) {
+  network::for_each_handle(more, [&](NiHandle hdl) {
+    if (!network::has_handle(*mask, hdl)) network::add_handle(mask, hdl);
+    return true;
+  });
+}
+
 // What a select waits for in one direction.
 struct SelectSide {
   NI_MASK_T* mask;  // null when nothing is asked
@@ -187,6 +206,12 @@ i32 NiIPeekListen(const NiHdlRec* rec, i32 timeout) {
   NI_TRACE(rec, u"%s: peek successful for hdl %d / socket %d / socket %d\n", u"NiIPeekListen", hdl,
            first, second);
   return 0;
+}
+
+i32 network::await_shared_input(NiHdlRec* rec, i32 timeout) {
+  if (!is_shared(rec)) return 0;
+  const i32 rc = NiIPeek(NiRecToHdl(rec), &rec->sock, SI_PEEK_READ, timeout);
+  return rc != 0 || rec->in_use() ? rc : NI_FAILURE(NIEINVAL, u"handle closed");
 }
 
 i32 NiPConnect2(SI_SOCK* sock, const SocketAddress& peer, i32 timeout) {
@@ -277,10 +302,15 @@ i32 NiISelectImpl(NI_MASK_T* read, NI_MASK_T* write, i32 timeout) try {
   }
   TRACE(3, u"NiISelectImpl: use read/write mask (%s/%s)\n", reading.use(), writing.use());
 
+  const NI_MASK_T held = reading.mask != nullptr ? with_held_input(*read) : NI_MASK_T{};
+  const bool at_once = held.hdl_count > 0;
   u32 ready = 0;
-  rc = NiBufSelect(&ready, &reading.ready, &writing.ready, &reading.asked, &writing.asked, timeout);
+  rc = NiBufSelect(&ready, &reading.ready, &writing.ready, &reading.asked, &writing.asked,
+                   at_once ? 0 : timeout);
+  if (rc == NIETIMEOUT && at_once) rc = 0;
   reading.end(rc == 0 ? ready : 0);
   writing.end(rc == 0 ? ready : 0);
+  if (rc == 0) add_handles(held, read);
   return rc;
 } catch (const std::bad_alloc&) {
   return NI_OUT_OF_MEMORY(u"NiISelectImpl");

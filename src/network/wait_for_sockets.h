@@ -17,6 +17,13 @@ i32 NiIPeekListen(const NiHdlRec* rec, i32 timeout);
 // way, NIESERV_USED or NIECONN_REFUSED failed.
 i32 NiPConnect2(SI_SOCK* sock, const platform::SocketAddress& peer, i32 timeout);
 
+// Comes before a read that may wait. A close cannot wake that where another process has the socket,
+// too (network::is_shared): this waits for input, and once the handle is closed it leaves that to
+// the other process and answers NIEINVAL. 0 at once for a socket of this process alone.
+namespace network {
+i32 await_shared_input(NiHdlRec* rec, i32 timeout);
+}
+
 // The peer of the last failed connect: its next failure in a row is not logged again. true when
 // this one is new and therefore to be logged.
 bool note_failed_peer(const platform::SocketAddress& peer);

@@ -13,6 +13,7 @@
 #include "platform/error_numbers.h"
 #include "platform/memory.h"
 #include "platform/platform.h"
+#include "platform/programs.h"
 
 namespace posix_process_test {
 
@@ -44,6 +45,18 @@ TEST(Process, EventsReachTheSystemsLogWithTheirWeight) {
   platform::log_event(platform::EVENT_ERROR, "source", "masked");
   platform::log_event(platform::EVENT_WARNING, "source", "100%s");
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "test: source: 100%s\n");
+}
+
+TEST(Process, CountsTheForksThatShareItsFiles) {
+  const u32 before = platform::fork_count();
+  EXPECT_EQ(platform::start_program({{"true"}}, {}), 0);
+  EXPECT_EQ(platform::fork_count(), before);
+  const pid_t child = fork();
+  if (child == 0) _exit(platform::fork_count() == before ? 1 : 0);
+  EXPECT_NE(platform::fork_count(), before);
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(SharedMemory, OfADeadProcessIsForgotten) {

@@ -1,11 +1,13 @@
 #include <fcntl.h>
 #include <poll.h>
+#include <pthread.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <string_view>
 
@@ -71,15 +73,29 @@ class Detached {
   int error = 0;
 };
 
-// No handler of the program runs in the child of a fork that is made meanwhile.
-class BlockedSignals {
+constinit std::atomic<u32> forks = 1;
+thread_local constinit bool starting_program = false;
+
+__attribute__((constructor)) void count_forks() {
+  const auto count = [] {
+    if (!starting_program) ++forks;
+  };
+  pthread_atfork(count, nullptr, nullptr);  // unloading takes it back
+}
+
+// Around a fork whose child only starts a program. No handler of this one runs in the child.
+class ForkToStart {
  public:
-  BlockedSignals() {
+  ForkToStart() {
+    starting_program = true;
     sigset_t all;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before_);
   }
-  ~BlockedSignals() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+  ~ForkToStart() {
+    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+    starting_program = false;
+  }
 
  private:
   sigset_t before_;
@@ -106,7 +122,7 @@ i32 spawn(const Invocation& invocation, int output) {
   if (pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return runtime_error(errno);
   const Descriptor from_child(ends[0]), to_parent(ends[1]);
 
-  const BlockedSignals blocked;
+  const ForkToStart guard;
   const pid_t child = fork();
   if (child == -1) return runtime_error(errno);
   int error;
@@ -170,6 +186,8 @@ bool receive_number(int link, int* number) {
 
 }  // namespace
 
+u32 fork_count() { return forks; }
+
 i32 start_program(std::span<const std::string> arguments, std::span<const std::string> variables) {
   return spawn({arguments, variables}, kNoOutput);
 }
@@ -205,7 +223,7 @@ i32 HeldProgram::start(std::span<const std::string> arguments,
   link_ = ends[0];
   {
     const Descriptor far_end(ends[1]);
-    const BlockedSignals blocked;
+    const ForkToStart guard;
     const pid_t child = fork();
     if (child == -1) return runtime_error(errno);
     if (child == 0) {

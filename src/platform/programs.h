@@ -10,6 +10,10 @@
 
 namespace platform {
 
+// Grows with each fork, on both sides of it: what was open before is another process's, too. The
+// forks behind a program's start do not count.
+u32 fork_count();
+
 // A program whose standard output this process reads. When that has ended, its writes fail.
 class PipedProgram {
  public:
