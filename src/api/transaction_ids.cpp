@@ -3,50 +3,52 @@
 #include "api/library_calls.h"
 #include "api/unit_records.h"
 #include "core/connection_ending.h"
-#include "core/hooks.h"
 #include "platform/clocks.h"
 #include "platform/lock.h"
 #include "platform/process.h"
+#include "platform/randomness.h"
 #include "text/formatted_text.h"
 
 namespace {
 
-// The last two fields of an id. A unit with an id that was used before would be dropped as
-// executed, so a pair never comes twice. They are one number, which never goes back and keeps up
-// with the clock in 65536ths of a second: a counter from 0 would repeat itself in a library that is
-// loaded again, or a process that gets the same number, within the second.
-class IdSequence {
+// A unit with an id that was used before would be dropped as executed, so no id ever comes twice.
+// Random digits tell processes apart: containers share addresses and process numbers. The last two
+// fields tell the ids of one process apart. They are one number, which never goes back and keeps up
+// with the clock in 65536ths of a second.
+class IdSource {
  public:
-  struct Stamp {
+  struct Id {
+    std::array<u32, 2> process;  // 32 bits and 16
     u32 second;
     u16 count;
   };
 
-  Stamp next() {
+  Id next() {
     constexpr u64 kSecond = 1'000'000'000;
     const auto ns = static_cast<u64>(platform::wall_clock_ns());
     const u64 now = (ns / kSecond << 16) + (ns % kSecond << 16) / kSecond;
+    const u32 own_number = platform::process_number();  // another in the child of a fork
     const platform::LockGuard guard(lock_);
+    if (std::exchange(drawn_by_, own_number) != own_number) {
+      process_ = {platform::random_number(), platform::random_number() >> 16};
+    }
     last_ = std::max(last_ + 1, now);
-    return {static_cast<u32>(last_ >> 16), static_cast<u16>(last_)};
+    return {process_, static_cast<u32>(last_ >> 16), static_cast<u16>(last_)};
   }
 
  private:
   platform::Lock lock_ = {};
+  std::array<u32, 2> process_ = {};
+  u32 drawn_by_ = 0;
   u64 last_ = 0;
 };
 
-// One for the program's ids and its callers': with one each, both would begin with the same id.
-constinit IdSequence sequence;
+// One for the program's ids and its callers'.
+constinit IdSource source;
 
 void make_tid(TidText& tid) {
-  using Address = std::array<u8, 4>;
-  u32 address = std::bit_cast<u32>(Address{127, 0, 0, 1});
-  if (zop_hooks.own_host_address != nullptr) zop_hooks.own_host_address(&address);
-  const auto host = std::bit_cast<Address>(address);
-  const IdSequence::Stamp stamp = sequence.next();
-  sprintfU16(tid, u"%02X%02X%02X%02X%04X%08X%04X", host[0], host[1], host[2], host[3],
-             platform::process_number() & 0xFFFF, stamp.second, stamp.count);
+  const IdSource::Id id = source.next();
+  sprintfU16(tid, u"%08X%04X%08X%04X", id.process[0], id.process[1], id.second, id.count);
 }
 
 // A GUID is four words, and each of them six digits of this alphabet.

@@ -155,6 +155,18 @@ TEST(TransactionIds, BeginBehindThoseOfAnEarlierLoadInTheSameSecond) {
   EXPECT_TRUE(TextView(tid).ends_with(u"123456788000"));
 }
 
+// Not even in another container, where address and process number may be the same.
+TEST(TransactionIds, AreThoseOfTheirProcessAlone) {
+  const auto drawn = [] {
+    TidText tid = {};
+    ZopCreateLocalTransIDU(tid);
+    return std::u16string(tid, 8);
+  };
+  const std::u16string own = drawn();
+  EXPECT_EQ(drawn(), own);
+  EXPECT_EXIT(std::_Exit(drawn() == own), testing::ExitedWithCode(false), "");
+}
+
 TEST(TransactionIds, AreGuidsInBase41) {
   using Words = std::array<u32, 4>;
   const std::pair<Words, TextView> pairs[] = {
