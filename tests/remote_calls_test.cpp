@@ -271,6 +271,22 @@ TEST_F(RemoteCalls, WaitingForARequestEndsInTime) {
   EXPECT_EQ(add(site.open(kRegistered), 2, 3), (Sum{ZOP_OK, 5}));
 }
 
+TEST_F(RemoteCalls, ASilentCallerHoldsNoServerUpAndIsServedWhenItCalls) {
+  Site site;
+  const ZOP_HANDLE server = accept(site.registration());
+  ASSERT_EQ(ZopListenU(server), ZOP_RETRY);
+  const ZOP_HANDLE client = site.open(kRegistered);
+  const auto start = Clock::now();
+  EXPECT_EQ(ZopWaitForRequestU(server, 1), ZOP_RETRY);
+  EXPECT_GE(Clock::now() - start, 1s);
+  EXPECT_EQ(ZopListenU(server), ZOP_RETRY);
+  site.add_server([=] {
+    EXPECT_EQ(ZopWaitForRequestU(server, 30), ZOP_OK);
+    return serve(server);
+  });
+  EXPECT_EQ(add(client, 2, 3), (Sum{ZOP_OK, 5}));
+}
+
 TEST_F(RemoteCalls, RegistrationsAreCountedAndCancelled) {
   Site site;
   site.connect(kExclusive);

@@ -134,7 +134,7 @@ ZOP_API void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text);
  * Answers     ZOP_OK: dispatch or receive it; ZOP_RETRY: not yet; ZOP_CLOSED; ZOP_FAILURE. */
 ZOP_API ZOP_RC ZopListenU(ZOP_HANDLE connection);
 
-/* The same, but a registered server that has no caller waits for one. Any other connection answers
+/* The same, but a registered server waits for a caller and its call. Any other connection answers
  * at once: pause before you ask again.
  * Takes       seconds, or ZOP_WAIT_FOREVER. */
 enum { ZOP_WAIT_FOREVER = -1 };

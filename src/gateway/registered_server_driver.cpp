@@ -134,13 +134,12 @@ u32 await_caller(CpixDrvBlock& state, const platform::Deadline& deadline) {
                       &state.last_rc);
 }
 
+// A caller that is silent until the time is over is not lost: the next receive goes on with it.
 i32 receive_call(ZopDriverBlock* block, u8* buffer, u32 room, u32* received, i32 seconds) {
   if (connection_of(block).state.broken) return kFailed;
-  if (block->cpix.conv_active) {
-    return zop_cpix_receive_within(block, buffer, room, received, in_milliseconds(seconds));
-  }
+  const platform::Deadline deadline(in_milliseconds(seconds));
   if (const i32 result = zop_reg_wait_conversation(block, seconds)) return result;
-  return zop_cpix_receive(block, buffer, room, received, false);
+  return zop_cpix_receive_within(block, buffer, room, received, deadline.remaining_ms());
 }
 
 }  // namespace
