@@ -287,6 +287,20 @@ TEST_F(RemoteCalls, ASilentCallerHoldsNoServerUpAndIsServedWhenItCalls) {
   EXPECT_EQ(add(client, 2, 3), (Sum{ZOP_OK, 5}));
 }
 
+TEST_F(RemoteCalls, ACallerWithoutRoomIsRefusedAndItsServerGoesOn) {
+  Site site;
+  std::vector<ZOP_HANDLE> others(98);  // and the server, its caller, and their conversation
+  for (ZOP_HANDLE& other : others) {
+    other = accept({"server", "-aOTHER", "-g127.0.0.1", "-x" + site.port});
+    ASSERT_NE(other, 0u);
+  }
+  const ZOP_HANDLE refused = site.connect(kRegistered);
+  EXPECT_EQ(add(refused, 2, 3).rc, ZOP_SYS_EXCEPTION);
+  ZopCloseU(refused);
+  ZopCloseU(others[0]);
+  EXPECT_EQ(add(site.open(kRegistered), 2, 3), (Sum{ZOP_OK, 5}));
+}
+
 TEST_F(RemoteCalls, RegistrationsAreCountedAndCancelled) {
   Site site;
   site.connect(kExclusive);

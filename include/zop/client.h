@@ -78,7 +78,8 @@ extern "C" {
  * Answers     the connection, or 0. The error's group tells a fault of the string
  *             (ZOP_ERROR_PROGRAM) from one of the way (ZOP_ERROR_COMMUNICATION) or of the logon
  *             (ZOP_ERROR_LOGON_FAILURE, as which a fault of the ini file counts too).
- *             A process has room for 100 connections through gateways, or for $CPIC_MAX_CONV.
+ *             A process has room for 100 connections through gateways, or for $CPIC_MAX_CONV. A
+ *             registered server takes two of them while it serves a caller.
  * Frees       the caller, with ZopCloseU. A failure leaves nothing open. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
                                              ZOP_ERROR_INFO_EX* error);

@@ -20,6 +20,8 @@
  *
  * A registered server serves one caller after the other on its one connection. A caller that fails
  * can end that, so a server that is to last accepts again in a loop (examples/flight_server.c).
+ * While it serves, it takes two of the process's 100 connections (client.h), so 50 such servers can
+ * be busy at once. A caller for whom there is no room is refused.
  *
  * Before it answers, a server may call its caller back on the same connection (client.h), and the
  * caller may do the same in turn: each side serves up to 64 calls inside one another. What is said

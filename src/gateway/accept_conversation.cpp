@@ -132,10 +132,21 @@ u32 make_passed_entry(const CpicConv* registration, CpicConv** passed) {
   return CM_OK;
 }
 
+// For want of an entry or of memory, as the caller is told.
+u32 refuse_for_room(CpicConv* registration, const u8* conversation_id) {
+  STISendErrInfo(registration, conversation_id, registration->gw_version, appc::DEALLOCATE,
+                 C_MAX_CONV, CM_DEALLOCATED_ABEND);
+  STISendToGw(appc::VEM_UNACCPTP, registration->convid, registration);
+  registration->reg_state = REG_INIT;  // the next wait is announced again
+  return CM_DEALLOCATED_ABEND;
+}
+
 u32 take_passed_conversation(CpicConv* registration, const PassingMessage& message,
                              u8* conversation_id) {
   CpicConv* conv = nullptr;
-  if (const u32 code = make_passed_entry(registration, &conv)) return code;
+  if (make_passed_entry(registration, &conv) != CM_OK) {
+    return refuse_for_room(registration, message.header + appc::kConvId);
+  }
   if (!cpic::claim_or_refuse(kAwait, conv, message.header + appc::kConvId)) {
     STIInitConv(conv);  // the gateway counts the program as waiting again
     return CM_DEALLOCATED_ABEND;

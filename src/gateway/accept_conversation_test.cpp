@@ -114,11 +114,17 @@ TEST_F(AcceptConversation, AnIdThatIsTakenOrBlankRefusesOnlyThatCaller) {
   EXPECT_EQ(VEM_CMUNREGTP(handle, nullptr), 0u);
 }
 
-TEST_F(AcceptConversation, AFullTableEndsTheRegistration) {
+TEST_F(AcceptConversation, AFullTableRefusesOnlyThatCaller) {
   VEM_CMMAXCONV(1);
   handle = register_orders();
-  EXPECT_EQ(accept(passing()), 20u);
+  EXPECT_EQ(accept(passing()), 17u);
   EXPECT_EQ(error_field(ERR_FLD_RC), "466");
+  EXPECT_EQ(next_request(), appc::VEM_ACCPTP);
+  expect_refusal(17, 466);
+  EXPECT_EQ(next_request(), appc::VEM_UNACCPTP);
+  EXPECT_EQ(VEM_CMACCPTP(handle, 0, id, nullptr), CM_VEM_TIMEOUT_RETRY);
+  EXPECT_EQ(next_request(), appc::VEM_ACCPTP);
+  EXPECT_EQ(VEM_CMUNREGTP(handle, nullptr), 0u);
 }
 
 TEST_F(AcceptConversation, NothingGoesOnInTheClearThatOneSideWantsProtected) {
