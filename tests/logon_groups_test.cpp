@@ -169,28 +169,35 @@ TEST_F(LogonGroupOpen, AFaultAtAnyStepFailsThisOpenAlone) {
 }
 
 // ---- The time limit ----------------------------------------------------------------------------
-constexpr char kTimedOut[] = "timeout (10000 msecs) while waiting for info from message";
-
 std::atomic<i64> skipped_ms = 0;
 void let_time_be_skipped() {
   static const auto true_clock = platform::services.monotonic_ns;
   platform::services.monotonic_ns = [] { return true_clock() + skipped_ms * 1'000'000; };
 }
 
-TEST_F(LogonGroupOpen, AServerThatAnswersEachQuestionJustInTimeHasTenSecondsInAll) {
+TEST_F(LogonGroupOpen, ASlowLineLeadsToAGroupOfManyServers) {
+  let_time_be_skipped();
+  system.servers.resize(40, system.servers[0]);
+  server.emplace(system);
+  server->steer([](Reaction&) { skipped_ms += 150; });
+  EXPECT_EQ(call("LCHECK=0"), "");
+  EXPECT_GT(skipped_ms, 10'000);
+}
+
+TEST_F(LogonGroupOpen, AServerThatAnswersEachQuestionJustInTimeHasAMinuteInAll) {
   let_time_be_skipped();
   system.servers.resize(100, system.servers[0]);
   for (const auto age : {stand_in::Age::kCurrent, stand_in::Age::kOld, stand_in::Age::kOldest}) {
     system.age = age;
     server.emplace(system);
     skipped_ms = 0;
-    server->steer([](Reaction& next) { skipped_ms += next.answers.empty() ? 0 : 3000; });
-    expect_failure(kTimedOut, "LCHECK=0");
-    EXPECT_LE(skipped_ms, 15'000);  // the last answer is not waited for
+    server->steer([](Reaction& next) { skipped_ms += next.answers.empty() ? 0 : 9000; });
+    expect_failure("timeout (60000 msecs) while waiting for info from message", "LCHECK=0");
+    EXPECT_LE(skipped_ms, 75'000);  // the last answer is not waited for
   }
 }
 
-// Takes the ten seconds of the time limit.
+// Takes the ten seconds that each answer may take.
 TEST_F(LogonGroupOpen, ASilentServerHoldsUpItsOpensTogetherAndFailsNoOther) {
   const stand_in::MessageServer other(system);
   std::atomic<bool> is_waiting = false;
@@ -205,7 +212,7 @@ TEST_F(LogonGroupOpen, ASilentServerHoldsUpItsOpensTogetherAndFailsNoOther) {
   std::vector<std::jthread> waiting;
   for (int i = 0; i < 4; ++i) {
     waiting.emplace_back([&] {
-      expect_failure(kTimedOut);
+      expect_failure("timeout (10000 msecs) while waiting for info from message");
       has_ended = true;
     });
   }

@@ -48,9 +48,10 @@ extern "C" {
  * ZOPTYPE_CHAR of one unit: it then serves nobody else until the connection is closed.
  *
  * A group is PUBLIC unless named. Its message server listens at the port MSSERV=, or else at the
- * service of /etc/services that has the system's name (vemmsTST), and has ten seconds in all. What
- * it says of the group is kept for as many seconds and logons as it allows. The chosen server's
- * gateway has the port 100 above the server's own, which must have four digits.
+ * service of /etc/services that has the system's name (vemmsTST). It has ten seconds for each
+ * answer, and a minute in all. What it says of the group is kept for as many seconds and logons as
+ * it allows. The chosen server's gateway has the port 100 above the server's own, which must have
+ * four digits.
  *
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE is ignored, and
  * protection comes from the ini file alone: the open fails if the string asks for another.

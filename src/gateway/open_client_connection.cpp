@@ -115,14 +115,15 @@ std::size_t message_server_of(const Request& request) {
 }
 
 // Opens ask one after the other. For those to the server that last ran out of time, the wait for
-// their turn counts, or each would add its whole time to the wait of all behind it.
+// their turn counts as one for the first answer, or each would add to the wait of all behind it.
 i32 ask_in_turn(const Request& request) {
   static constinit std::size_t slow_server = 0;  // guarded by the lock
   const std::size_t server = message_server_of(request);
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);
-  const message_server::TimeLimit limit(server == slow_server ? deadline.remaining_ms()
-                                                              : kBalancingTimeoutMs);
+  const message_server::TimeLimit limit(
+      server == slow_server ? deadline.remaining_ms() : kBalancingTimeoutMs, kBalancingTimeoutMs,
+      kBalancingLimitMs);
   const i32 choice = ask_load_balancer(request);
   if (message_server::is_out_of_time()) slow_server = server;
   return choice;

@@ -44,7 +44,13 @@ i32 MsIBufInit() {
 }
 
 i32 message_server::within_time_limit(i32 timeout) {
-  if (!attachment.time_limit) return timeout;
-  const i32 left = attachment.time_limit->remaining_ms();
+  if (!attachment.patience) return timeout;
+  const i32 left = attachment.patience->answer.remaining_ms();
   return timeout < 0 ? left : std::min(timeout, left);
+}
+
+void message_server::begin_next_answer() {
+  if (!attachment.patience) return;
+  Patience& patience = *attachment.patience;
+  patience.answer = std::min(patience.answer_ms, patience.whole.remaining_ms());
 }

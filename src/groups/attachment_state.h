@@ -18,6 +18,13 @@ i32 MsIBufInit();                       // makes sure of a current packet, and g
 
 namespace message_server {
 
+// How long one who asks is ready to wait.
+struct Patience {
+  i32 answer_ms;              // for each answer
+  platform::Deadline whole;   // for all of them together
+  platform::Deadline answer;  // for the next one
+};
+
 struct AttachmentState {
   NiHandle hdl = kNoHandle;
   bool is_attached = false;
@@ -31,7 +38,7 @@ struct AttachmentState {
   u32 short_timeout = 3000;  // a send, and a read once there is something to read
   u32 long_timeout = 5000;   // the connect, and the answer to a login
   u32 retry_timeout = 0;     // a second attempt to send; 0: none
-  std::optional<platform::Deadline> time_limit;  // of all waits together
+  std::optional<Patience> patience;
 
   VEM_UC own_name[kMsNameLength + 1] = {};  // blanks fill it
   u8 own_types = 0;
@@ -50,16 +57,19 @@ struct AttachmentState {
 };
 inline constinit AttachmentState attachment;
 
-// While it lives, all waits for the server together take no longer, however many questions its
-// answers lead to. Once the time is over, nothing more is received and no login begins.
+// While it lives, the server has so long for each answer, and for all of them together. Once one is
+// overdue, nothing more is received and no login begins.
 class [[nodiscard]] TimeLimit {
  public:
-  explicit TimeLimit(i32 milliseconds) { attachment.time_limit.emplace(milliseconds); }
-  ~TimeLimit() { attachment.time_limit.reset(); }
+  TimeLimit(i32 first_answer_ms, i32 answer_ms, i32 whole_ms) {
+    attachment.patience = {answer_ms, whole_ms, first_answer_ms};
+  }
+  ~TimeLimit() { attachment.patience.reset(); }
   TimeLimit(const TimeLimit&) = delete;
   TimeLimit& operator=(const TimeLimit&) = delete;
 };
 
+void begin_next_answer();            // after one has come
 i32 within_time_limit(i32 timeout);  // cut to what is left
 inline bool is_out_of_time() { return within_time_limit(NI_BLOCK) == 0; }
 

@@ -95,8 +95,10 @@ void trace_attachment(const VEM_UC* format, const VEM_UC* operation) {
 }
 
 i32 fail_for_time(const VEM_UC* operation) {
+  const auto& patience = message_server::attachment.patience;
+  const bool is_all_over = patience && patience->whole.remaining_ms() == 0;
   VEM_UC milliseconds[12];
-  sprintfU16(milliseconds, u"%d", timeout());
+  sprintfU16(milliseconds, u"%d", is_all_over ? patience->whole.timeout_ms() : timeout());
   return fail(operation, LGETIMEOUT, milliseconds);
 }
 

@@ -5,8 +5,9 @@
 
 #include "core/open_records.h"
 
-// How long an open waits for its message server.
+// How long an open waits for each answer of its message server, and for all of them together.
 constexpr i32 kBalancingTimeoutMs = 10'000;
+constexpr i32 kBalancingLimitMs = 60'000;
 
 // After a failure the records are as they were.
 enum LbResult : i32 {

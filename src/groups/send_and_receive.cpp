@@ -317,6 +317,7 @@ i32 MsINiRead(NiHandle hdl, i32 timeout, i32* length, i32* ni_code) {
     return report_incomplete_header(received);
   }
   TRACE(2, u"%s: received %d bytes\n", kName, *length);
+  begin_next_answer();
   return 0;
 }
 
