@@ -241,6 +241,17 @@ TEST_F(RemoteCalls, AProgramThatIsNotThereIsNamed) {
   EXPECT_TRUE(error.says("TPNAME=ORDERS") && error.says("tp not registered")) << error.message;
 }
 
+// A receive would give the turn away, and the next call would fail.
+TEST_P(EveryPartner, HasNothingToSayUntilItIsCalled) {
+  Site site;
+  const ZOP_HANDLE connection = site.connect(GetParam(), "LCHECK=0");
+  for (int32_t i = 0; i < (GetParam() == kRegistered ? 1 : 2); ++i) {
+    EXPECT_EQ(ZopListenU(connection), ZOP_RETRY);
+    EXPECT_EQ(ZopWaitForRequestU(connection, 1), ZOP_RETRY);
+    EXPECT_EQ(add(connection, i, 3), (Sum{ZOP_OK, i + 3}));
+  }
+}
+
 // One thread is client and server, and neither of them ever waits for the other.
 TEST_F(RemoteCalls, AServerWithOtherWorkListensWithoutWaiting) {
   Site site;
@@ -463,6 +474,13 @@ TEST_F(RemoteCalls, ARunningCallIsCancelled) {
 TEST_F(RemoteCalls, AConnectionGoesOnAfterACancel) {
   Site site;
   const ZOP_HANDLE connection = site.open(kApplicationServer);
+  EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_SOFT), ZOP_CANCELED);
+  EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+}
+
+TEST_P(EveryPartner, CanBeCalledAfterACancelOfNothing) {
+  Site site;
+  const ZOP_HANDLE connection = site.connect(GetParam(), "LCHECK=0");
   EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_SOFT), ZOP_CANCELED);
   EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
 }

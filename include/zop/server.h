@@ -133,7 +133,8 @@ ZOP_API void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text);
 /* ---- A loop that has other work too --------------------------------------------------------- */
 
 /* Tells without waiting whether a call, or on a client a reply, has begun to arrive.
- * Answers     ZOP_OK: dispatch or receive it; ZOP_RETRY: not yet; ZOP_CLOSED; ZOP_FAILURE. */
+ * Answers     ZOP_OK: dispatch or receive it; ZOP_RETRY: not yet, or a client awaits no reply;
+ *             ZOP_CLOSED; ZOP_FAILURE. */
 ZOP_API ZOP_RC ZopListenU(ZOP_HANDLE connection);
 
 /* The same, but a registered server waits for a caller and its call. Any other connection answers

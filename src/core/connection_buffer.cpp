@@ -294,6 +294,10 @@ IoCode ox_zopwaitreq(ZOP_HANDLE handle, i32 timeout) {
 IoCode ox_zoplisten_wait(ZOP_HANDLE handle) {
   const auto [connection, refusal] = zop_admit(zop_get_globals(), handle);
   if (!connection) return refusal;
+  if (zop_is_idle_client(*connection)) {
+    const IoCode code = check_open(*connection);
+    return code != ZOPIO_OK ? code : ZOPIO_NOTHING_ARRIVED;
+  }
   if (const IoCode code = turn_to_reading(*connection)) return code;
   const auto listen = zop_driver(*connection).listen;
   if (!listen) return ZOPIO_NOT_SUPPORTED;

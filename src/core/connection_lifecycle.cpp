@@ -396,9 +396,14 @@ IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode) {
   if (connection->state.closed) return zop_fail(*connection, ZOPIO_ERROR_DEALLOCATED);
   const auto cancel = zop_driver(*connection).cancel;
   if (!cancel) return ZOPIO_NOT_SUPPORTED;
-  connection->state.reading = false;
-
   const ConnectionRef ref = ConnectionRef::of(*connection);
+  if (zop_is_idle_client(*connection)) {
+    if (mode != kCancelAndClose) return ZOPIO_OK;
+    free_if_there(ref, {kTraceModule, __LINE__});
+    return ZOPIO_ERROR_DEALLOCATED;
+  }
+
+  connection->state.reading = false;
   const IoBuffer& io = connection->io;
   const DriverOutcome outcome = zop_call_driver(*connection, [&](auto&, auto* block) {
     u32 received = 0;
