@@ -31,8 +31,9 @@ std::string log_in(const std::filesystem::path& folder) {
 }
 
 // Starts a program in the folder, where it reads "commands" and writes to "log". It does not
-// outlive the calling thread.
+// outlive the calling thread. Its words are read, so they must be English.
 int start(const std::filesystem::path& folder, std::vector<const char*> arguments) {
+  arguments.insert(arguments.begin(), {"/usr/bin/env", "LC_ALL=C"});
   arguments.push_back(nullptr);
   const int parent = getpid();
   const int child = fork();

@@ -160,6 +160,7 @@ TEST(PerformanceCounter, MustRiseFromProcessorToProcessor) {
   EXPECT_TRUE(CPU_EQUAL(&before, &after));
 }
 
+#if defined(__x86_64__)  // elsewhere the clock itself is the time stamp
 TEST(PerformanceCounter, IsComparedWithTheTimeStamp) {
   const i64 stamp = platform::time_stamp_counter();
   if (stamp > std::numeric_limits<i64>::max() / 200) GTEST_SKIP() << "no clock can be that far";
@@ -169,5 +170,6 @@ TEST(PerformanceCounter, IsComparedWithTheTimeStamp) {
     EXPECT_EQ(NTTimerTscRate(), percent == 105) << percent;
   }
 }
+#endif
 
 }  // namespace microsecond_clocks_test
