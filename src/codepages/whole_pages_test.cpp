@@ -29,6 +29,7 @@ struct Opinion {
   // The codes that it reads as another character, or that only one of us reads. Control characters
   // count too; private-use characters, which we leave out, do not.
   const char* differences = "";
+  const char* newer_differences = "";  // or these, where it reads by a newer edition of the page
 };
 
 struct TablePage {
@@ -94,9 +95,10 @@ const TablePage kTablePages[] = {
    {"GB2312", "80-9F A1A4 A1AA A2A1-A2AA A3A7 A6E0-A6F5 A8BB-A8C0 FEE0-FEFE"},
    {"EUC-CN", "A1A4 A1AA A2A1-A2AA A6E0-A6F5 A8BB-A8C0"}},
   {"8401",
-   {"gb18030"},
+   {"gb18030", "", "80 A3A0 A6D9-A6DF A6EC-A6ED A6F3 FE59 FE61 FE66-FE67 FE6D FE7E FE90 FEA0"},
    {"GB18030", "A6D9-A6DF A6EC-A6ED A6F3 FE51-FE53 FE59 FE61 FE66-FE67 FE6C-FE6D FE76 FE7E "
-               "FE90-FE91 FEA0"}},
+               "FE90-FE91 FEA0",
+               "A6D9-A6DF A6EC-A6ED A6F3 FE59 FE61 FE66-FE67 FE6D FE7E FE90 FEA0"}},
   {"8404", {"windows-936"}, {"GBK"}},
   {"8500 8508 8516 8517 8520 8521 8534", {"EUC-KR", "80-9F A2E6-A2E7"}, {"EUC-KR", "80-9F A2E8"}},
   {"8504", {"windows-949", "80"}, {"UHC"}},
@@ -295,11 +297,31 @@ std::string differences(const Readings& ours, Readings theirs) {
   return text;
 }
 
+// ICU and iconv may follow a newer edition of GB 18030, where these have other codes than here.
+struct {
+  std::u16string_view characters;
+  std::string_view codes;
+} const kMovedCharacters[] = {
+    {u"\uE5E5\uE78D\uE78E\uE78F\uE790\uE791\uE792\uE793\uE794\uE795\uE796",
+     "A3A0A6D9A6DAA6DBA6DCA6DDA6DEA6DFA6ECA6EDA6F3"},
+    {u"\uE81E\uE826\uE82B\uE82C\uE832\uE843\uE854\uE864", "FE59FE61FE66FE67FE6DFE7EFE90FEA0"},
+    {u"\uFE10\uFE11\uFE12\uFE13\uFE14\uFE15\uFE16\uFE17\uFE18\uFE19",
+     "84318236843182378431823884318239843183308431833184318332843183338431833484318335"},
+    {u"\u9FB4\u9FB5\u9FB6\u9FB7\u9FB8\u9FB9\u9FBA\u9FBB",
+     "8235903782359038823590398235913082359131823591328235913382359134"}};
+
+bool is_moved(char32_t c) {
+  return std::ranges::any_of(kMovedCharacters, [c](const auto& moved) {
+    return c <= 0xFFFF && moved.characters.find(static_cast<char16_t>(c)) != moved.characters.npos;
+  });
+}
+
 // Without surrogates, and without the noncharacters that the Unicode pages lack.
-std::string all_characters(char32_t last, int step_above_basic_plane = 1) {
+std::string all_characters(char32_t last, int step_above_basic_plane = 1, bool moved_too = false) {
   std::string text;
   for (char32_t c = 0; c <= last; c += c > 0xFFFF ? step_above_basic_plane : 1) {
-    if (!U_IS_SURROGATE(c) && !(c <= 0xFFFF && U_IS_UNICODE_NONCHAR(c))) text += utf16(c);
+    if (U_IS_SURROGATE(c) || (c <= 0xFFFF && U_IS_UNICODE_NONCHAR(c))) continue;
+    if (moved_too || !is_moved(c)) text += utf16(c);
   }
   return text;
 }
@@ -340,11 +362,14 @@ using Blends = EachPage<Blend>;
 
 TEST_P(TablePages, AgreeWithIcuAndIconv) {
   const Readings ours = readings(Ours(pages[0], "4103"));
-  const Readings icu = readings(Icu(row.icu.converter, "UTF-16LE"));
-  EXPECT_EQ(differences(ours, icu), row.icu.differences);
+  const auto expect_known = [&](const Opinion& opinion, const Readings& theirs) {
+    const std::string found = differences(ours, theirs);
+    const bool is_newer = !found.empty() && found == opinion.newer_differences;
+    EXPECT_EQ(found, is_newer ? opinion.newer_differences : opinion.differences);
+  };
+  expect_known(row.icu, readings(Icu(row.icu.converter, "UTF-16LE")));
   if (row.iconv.converter != nullptr) {
-    EXPECT_EQ(differences(ours, readings(Iconv(row.iconv.converter, "UTF-16LE"))),
-              row.iconv.differences);
+    expect_known(row.iconv, readings(Iconv(row.iconv.converter, "UTF-16LE")));
   }
 
   std::string codes;
@@ -370,7 +395,7 @@ TEST_P(TablePages, AgreeWithIcuAndIconv) {
     EXPECT_TRUE(same(Ours("4103", page)(text), written)) << page;
   if (pages[0] == "8401") return;  // has all characters
 
-  const std::string everything = all_characters(0xFFFF);
+  const std::string everything = all_characters(0xFFFF, 1, /*moved_too=*/true);
   rscpCSetMiss(&write.object, MISS_SUBSTITUTE);
   ASSERT_EQ(write(everything).result, CONV_OK);
   EXPECT_EQ(everything.size() / 2 - write.object.noof_subst,
@@ -383,6 +408,11 @@ TEST(WholePages, Gb18030HasEveryCharacter) {
   const std::string codes = Icu("UTF-16LE", "gb18030")(text).text;
   EXPECT_TRUE(same(Ours("4103", "8401")(text), codes));
   EXPECT_TRUE(same(Ours("8401", "4103")(codes), text));
+  for (const auto& moved : kMovedCharacters) {
+    EXPECT_EQ(hex(Ours("4103", "8401")(utf16(moved.characters)).text), moved.codes);
+    EXPECT_EQ(Ours("8401", "4103")(Ours("4103", "8401")(utf16(moved.characters)).text).text,
+              utf16(moved.characters));
+  }
   for (const char* unused : {"\x84\x31\xA5\x30", "\x8F\x39\xFE\x39", "\xE3\x32\x9A\x36"}) {
     EXPECT_EQ(Ours("8401", "4103")(unused).result, CONV_NOT_CONVERTIBLE) << hex(unused);
   }

@@ -223,8 +223,9 @@ class HeaderWriter {
 
   void write_unicode_elements() const {
     print(kUnicodeElementsHead, name_);
+    const auto all_rows = rows();
     for (u32 i = 0; i < fields_.size(); ++i) {
-      const ZOP_FLDS_U& row = rows()[i];
+      const ZOP_FLDS_U& row = all_rows[i];
       print(u"%c\n{ cU(\"%s\"),\t %s_%s_TYP,\t%2d, %3d, %3d, %3d, %3d, %3d, %3d }",
             i == 0 ? u' ' : u',', fields_[i].display_name, name_, fields_[i].name, row.decimals,
             row.length_b1, row.offset_b1, row.length_b2, row.offset_b2, row.length_b4,
