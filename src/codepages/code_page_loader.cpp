@@ -127,5 +127,3 @@ u32 load_compiled_in_page(TableLoad& load, EntryMode mode, i32 depth) {
   if (load.find_segment(name) == nullptr) return RSCPENOOBJ;
   return load_segment(load, name, SegmentClass::kTop, mode, depth);
 }
-
-u32 rscpflf__finish_loader(u32) { return 0; }

@@ -22,5 +22,3 @@ u32 rscpdloc__load_output_ctrl_codes(CatalogueRow* row, u32 from, u32 to, u32 ma
 u32 load_page(TableLoad& load, EntryMode mode, i32 depth);
 // RSCPENOOBJ, without a report, when the library does not know the page's content.
 u32 load_compiled_in_page(TableLoad& load, EntryMode mode, i32 depth);
-
-u32 rscpflf__finish_loader(u32 mask);  // there is nothing to release

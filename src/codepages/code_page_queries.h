@@ -6,9 +6,7 @@
 #include "codepages/cache_image.h"
 #include "codepages/converter_object.h"
 
-// The name under which converter objects and conversions report their faults.
-constexpr VEM_UC kConverterModule[] = u"rscpc";
-// Form 1 is that name; any other has the marks before it by which tools find it in a binary.
+// Form 1 is kConverterModule; any other has the marks before it by which tools find it in a binary.
 const VEM_UC* rscpcmn__module_name(i32 form);
 
 u32 GetCPInfo(const VEM_UC* code_page, CatalogueRow* row);

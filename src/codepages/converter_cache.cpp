@@ -6,7 +6,6 @@
 #include "codepages/cache_layout.h"
 #include "codepages/cache_parameters.h"
 #include "codepages/cache_queries.h"
-#include "codepages/code_page_loader.h"
 #include "codepages/code_page_settings.h"
 #include "codepages/converter_errors.h"
 #include "codepages/host_hooks.h"

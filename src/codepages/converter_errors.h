@@ -26,6 +26,9 @@ constexpr u32 RSCPEROLLBACK = 16384;  // a database roll-back
 
 constexpr u32 kTolerateAll = ~u32{0};  // the mask under which no code ends the process
 
+// The name under which converter objects and conversions report their faults.
+constexpr VEM_UC kConverterModule[] = u"rscpc";
+
 struct ErrorCodeInfo {
   u32 code;
   const VEM_UC* text;         // its name and what it means

@@ -108,6 +108,7 @@ void write_syslog(VEM_UC kind, const VEM_UC* id, const VEM_UC* text) {
 }
 
 u32 rscpli__load_init(u32) { return TracedCall(u"rscpli__load_init").leave(0); }
+u32 rscpflf__finish_loader(u32) { return 0; }
 
 u32 rscpgdi__general_db_init() {
   if (converter_trace_flag_b()) std::fputs("rscpgdi__general_db_init ignored \n", stderr);

@@ -125,6 +125,7 @@ class [[nodiscard]] TracedBlock {
 // ---- The database, of which this library has none ----------------------------------------------
 // They say so on standard error when the converter's trace level asks for it.
 u32 rscpli__load_init(u32 tolerated);                    // 0
+u32 rscpflf__finish_loader(u32 tolerated);               // 0
 u32 rscpgdi__general_db_init();                          // 0
 u32 rscpf1t__flush_one_table(const VEM_UC* table_name);  // 0: never a roll-back
 bool database_connected();                               // false

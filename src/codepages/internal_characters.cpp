@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "codepages/code_page_queries.h"
 #include "codepages/converter_cache.h"
 #include "codepages/converter_errors.h"
 
