@@ -4,7 +4,8 @@ cmake_minimum_required(VERSION 3.25)
 
 # Bottom up. The README's map tells what lives in each.
 set(order platform text formatter base blocks host trace tables compression network security
-          codepages languages core call groups gateway xml api services)
+          codepages codepages/cache codepages/loading codepages/converting
+          languages core call groups gateway xml api services)
 
 # The includes that may point upwards, as patterns of "room -> header".
 set(exceptions
@@ -15,22 +16,32 @@ list(JOIN exceptions "|" allowed)
 
 get_filename_component(ROOMS "${ROOMS}" ABSOLUTE)
 file(GLOB_RECURSE files RELATIVE ${ROOMS} ${ROOMS}/*.h ${ROOMS}/*.cpp)
-list(FILTER files EXCLUDE REGEX "_test\\.cpp$")
+list(FILTER files EXCLUDE REGEX "_test\\.cpp$|/test_[^/]*$")
 if(NOT files)
   message(FATAL_ERROR "no sources in ${ROOMS}")
 endif()
 
+# The room of a file is its folder, or the one above where that has no place in the order.
+function(find_room file room height)
+  get_filename_component(folder ${file} DIRECTORY)
+  list(FIND order "${folder}" place)
+  if(place EQUAL -1 AND folder MATCHES "/")
+    string(REGEX MATCH "^[^/]+" folder ${folder})
+    list(FIND order ${folder} place)
+  endif()
+  set(${room} ${folder} PARENT_SCOPE)
+  set(${height} ${place} PARENT_SCOPE)
+endfunction()
+
 foreach(file ${files})
-  string(REGEX MATCH "^[^/]+" room ${file})
-  list(FIND order ${room} height)
+  find_room(${file} room height)
   if(height EQUAL -1)
     message(FATAL_ERROR "the room ${room} has no place in ${CMAKE_CURRENT_LIST_FILE}")
   endif()
   file(STRINGS ${ROOMS}/${file} includes REGEX "^#include \"")
   foreach(include IN LISTS includes)
     string(REGEX REPLACE "^#include \"(\\.\\./)*([^\"]*)\".*" "\\2" header "${include}")
-    string(REGEX MATCH "^[^/]+" other ${header})
-    list(FIND order ${other} other_height)
+    find_room(${header} other other_height)
     if(other_height GREATER height AND NOT "${room} -> ${header}" MATCHES "${allowed}")
       message(SEND_ERROR "${file} includes ${header} of a higher room")
     endif()

@@ -15,7 +15,7 @@
 #include "call/call_hooks.h"
 #include "call/call_start.h"
 #include "call/structure_types.h"
-#include "codepages/converter_cache.h"
+#include "codepages/cache/converter_cache.h"
 #include "codepages/converter_errors.h"
 #include "compression/compression_handles.h"
 #include "compression/table_compression.h"

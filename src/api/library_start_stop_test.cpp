@@ -7,7 +7,7 @@
 #include "api/structure_installation.h"
 #include "api/test_library.h"
 #include "call/owned_table.h"
-#include "codepages/converter_cache.h"
+#include "codepages/cache/converter_cache.h"
 #include "compression/compression_debug.h"
 #include "compression/table_compression.h"
 #include "platform/notices.h"

@@ -5,8 +5,8 @@
 #include <thread>
 #include <vector>
 
-#include "codepages/conversion.h"
-#include "codepages/converter_activation.h"
+#include "codepages/converting/conversion.h"
+#include "codepages/converting/converter_activation.h"
 #include "codepages/test_host.h"
 
 namespace cache_under_load_test {

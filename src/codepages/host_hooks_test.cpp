@@ -4,7 +4,7 @@
 
 #include <chrono>
 
-#include "codepages/cache_check.h"
+#include "codepages/cache/cache_check.h"
 #include "codepages/test_lines.h"
 
 namespace host_hooks_test {

@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "codepages/conversion.h"
-#include "codepages/converter_activation.h"
+#include "codepages/converting/conversion.h"
+#include "codepages/converting/converter_activation.h"
 
 inline std::vector<u8> bytes_of_hex(const std::string& hex) {
   std::vector<u8> bytes;

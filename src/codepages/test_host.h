@@ -8,7 +8,7 @@
 #include <map>
 #include <string>
 
-#include "codepages/converter_cache.h"
+#include "codepages/cache/converter_cache.h"
 #include "codepages/converter_errors.h"
 #include "codepages/host_hooks.h"
 #include "platform/test_folder.h"

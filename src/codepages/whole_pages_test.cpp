@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "codepages/code_page_catalogue.h"
-#include "codepages/conversion.h"
-#include "codepages/converter_activation.h"
+#include "codepages/converting/conversion.h"
+#include "codepages/converting/converter_activation.h"
 #include "platform/error_numbers.h"
 
 namespace whole_pages_test {

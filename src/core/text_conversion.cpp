@@ -5,11 +5,11 @@
 #include <cstring>
 #include <new>
 
-#include "codepages/character_output.h"
-#include "codepages/conversion.h"
-#include "codepages/converter_activation.h"
-#include "codepages/converter_cache.h"
+#include "codepages/cache/converter_cache.h"
 #include "codepages/converter_errors.h"
+#include "codepages/converting/character_output.h"
+#include "codepages/converting/conversion.h"
+#include "codepages/converting/converter_activation.h"
 #include "core/thread_block.h"
 #include "tables/raise.h"
 #include "text/formatted_text.h"

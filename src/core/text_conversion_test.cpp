@@ -3,7 +3,7 @@
 #include <optional>
 #include <thread>
 
-#include "codepages/converter_cache.h"
+#include "codepages/cache/converter_cache.h"
 #include "codepages/converter_errors.h"
 #include "core/test_containers.h"
 #include "core/thread_block.h"

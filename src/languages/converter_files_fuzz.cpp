@@ -5,8 +5,8 @@
 #include <cstring>
 #include <vector>
 
-#include "codepages/conversion.h"
-#include "codepages/converter_activation.h"
+#include "codepages/converting/conversion.h"
+#include "codepages/converting/converter_activation.h"
 #include "codepages/test_host.h"
 #include "languages/locale_table_file.h"
 

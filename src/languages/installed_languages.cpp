@@ -5,7 +5,7 @@
 #include <new>
 
 #include "base/profile_parameters.h"
-#include "codepages/converter_cache.h"
+#include "codepages/cache/converter_cache.h"
 #include "codepages/language_keys.h"
 #include "languages/locale_choice.h"
 #include "languages/text_environment.h"

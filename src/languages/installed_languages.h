@@ -3,7 +3,7 @@
 // language map. It is built at the first question, and again in every new image of the cache.
 #pragma once
 
-#include "codepages/cache_image.h"
+#include "codepages/cache/cache_image.h"
 
 // The languages are the system's, else those of zcsa/installed_languages, else all 49; one for
 // which no code page can be chosen (locale_choice.h) is dropped. Leaves the text environment and

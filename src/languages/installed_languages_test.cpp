@@ -5,7 +5,7 @@
 #include <clocale>
 #include <thread>
 
-#include "codepages/cache_report.h"
+#include "codepages/cache/cache_report.h"
 #include "languages/language_code_pages.h"
 #include "languages/partner_code_page.h"
 #include "languages/test_languages.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "codepages/cache_queries.h"
-#include "codepages/converter_cache.h"
+#include "codepages/cache/cache_queries.h"
+#include "codepages/cache/converter_cache.h"
 #include "codepages/converter_errors.h"
 #include "languages/installed_languages.h"
 #include "languages/text_environment.h"

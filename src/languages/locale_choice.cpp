@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "base/profile_parameters.h"
-#include "codepages/code_page_queries.h"
-#include "codepages/converter_cache.h"
+#include "codepages/cache/converter_cache.h"
+#include "codepages/converting/code_page_queries.h"
 #include "codepages/host_hooks.h"
 #include "languages/database_tables.h"
 #include "languages/language_code_pages.h"

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <span>
 
-#include "codepages/converter_cache.h"
+#include "codepages/cache/converter_cache.h"
+#include "codepages/cache/legacy_callers.h"
 #include "codepages/converter_errors.h"
-#include "codepages/legacy_callers.h"
 #include "languages/installed_languages.h"
 #include "text/ascii_and_ebcdic.h"
 #include "text/character_classes.h"

@@ -6,7 +6,7 @@
 
 #include <fstream>
 
-#include "codepages/converter_cache.h"
+#include "codepages/cache/converter_cache.h"
 #include "codepages/test_lines.h"
 #include "platform/test_folder.h"
 

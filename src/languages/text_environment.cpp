@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/runtime_calls.h"
-#include "codepages/cache_queries.h"
+#include "codepages/cache/cache_queries.h"
 #include "codepages/code_page_settings.h"
 #include "codepages/converter_errors.h"
 #include "codepages/error_box.h"
