@@ -424,11 +424,18 @@ TEST_P(EveryProgram, TellsWhyItAborts) {
 
 std::binary_semaphore slow_call_begun(0), slow_call_may_end(0);
 
+// Answers with as many lines as the caller has asked for.
 ZOP_RC serve_slowly(ZOP_HANDLE connection) {
-  const ZOP_RC rc = ZopGetDataU(connection, nullptr, nullptr);
+  int32_t count = 0;
+  const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"COUNT", ZOPTYPE_INT, count), ZOP_PARAM_END};
+  if (const ZOP_RC rc = ZopGetDataU(connection, importing, nullptr)) return rc;
   slow_call_begun.release();
   slow_call_may_end.acquire();
-  return rc != ZOP_OK ? rc : ZopSendDataU(connection, nullptr, nullptr);
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line),
+                                        ItCreateU(u"LINES", sizeof(Line), 0, 0)),
+                        ZOP_TABLE_END};
+  append(tables[0].ithandle, random_lines(count));
+  return ZopSendDataU(connection, nullptr, tables);
 }
 
 TEST_P(EveryProgram, IsLeftWhenTheTimeLimitHasPassed) {
@@ -451,31 +458,32 @@ TEST_P(EveryProgram, AnswersWithinATimeLimit) {
             ZOP_OK);
 }
 
-// The program learns of it with its next receive, and gives its conversation back.
-TEST_F(RemoteCalls, ARunningCallIsCancelled) {
+// The program is told in the midst of a long reply, and otherwise when it looks for its next call.
+TEST_P(EveryProgram, OutlivesACancelledCall) {
   ZopInstallFunctionU(u"Z_SLOW", serve_slowly, nullptr);
-  for (const Partner partner : {kExclusive, kStarted}) {
-    for (const uint32_t type : {ZOP_CANCEL_HARD, ZOP_CANCEL_SOFT, ZOP_CANCEL_CLOSE}) {
-      Site site;
-      const ZOP_HANDLE connection = site.connect(partner);
-      ASSERT_EQ(ZopCallU(connection, u"Z_SLOW", nullptr, nullptr), ZOP_OK);
-      ASSERT_EQ(ZopListenU(connection), ZOP_RETRY);
-      slow_call_begun.acquire();
-      const bool stays = type != ZOP_CANCEL_CLOSE;
-      EXPECT_EQ(ZopCancelU(connection, type), stays ? ZOP_CANCELED : ZOP_CLOSED);
-      slow_call_may_end.release();
-      EXPECT_NE(site.last_server().await_end().rc, ZOP_OK);
-      EXPECT_TRUE(site.gateway().await_connections(stays));
-      ZopCloseU(connection);
+  Site site;
+  ZOP_HANDLE connection = site.connect(GetParam());
+  const auto cancel = [&](uint32_t type, int32_t count) {
+    const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"COUNT", ZOPTYPE_INT, count), ZOP_PARAM_END};
+    EXPECT_EQ(ZopCallU(connection, u"Z_SLOW", importing, nullptr), ZOP_OK);
+    EXPECT_EQ(ZopListenU(connection), ZOP_RETRY);
+    slow_call_begun.acquire();
+    const ZOP_RC rc = ZopCancelU(connection, type);
+    slow_call_may_end.release();
+    return rc;
+  };
+  for (const uint32_t type : {ZOP_CANCEL_HARD, ZOP_CANCEL_SOFT}) {
+    for (const int32_t count : {0, 3000}) {
+      EXPECT_EQ(cancel(type, count), ZOP_CANCELED);
+      if (GetParam() == kRegistered) connection = site.open(kRegistered);
+      Lines lines = random_lines(600);
+      const Lines expected = mirrored(lines);
+      EXPECT_EQ(mirror(connection, &lines), ZOP_OK) << last_error().message;
+      EXPECT_TRUE(lines == expected);
+      if (GetParam() == kRegistered) connection = site.open(kRegistered);
     }
   }
-}
-
-TEST_F(RemoteCalls, AConnectionGoesOnAfterACancel) {
-  Site site;
-  const ZOP_HANDLE connection = site.open(kApplicationServer);
-  EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_SOFT), ZOP_CANCELED);
-  EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+  EXPECT_EQ(cancel(ZOP_CANCEL_CLOSE, 0), ZOP_CLOSED);
 }
 
 TEST_P(EveryPartner, CanBeCalledAfterACancelOfNothing) {

@@ -151,11 +151,14 @@ ZOP_API ZOP_RC ZopReceiveExU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporti
 
 /* ---- The connection ------------------------------------------------------------------------- */
 
-/* Breaks off the running call. Success is ZOP_CANCELED, not ZOP_OK. A protected connection ends.
+/* Breaks off the running call, if there is one. Success is ZOP_CANCELED, not ZOP_OK. The function
+ * runs on to its end, and its answer is dropped. A protected connection ends.
  * Takes       a ZOP_CANCEL_.
  * Answers     ZOP_CANCELED; ZOP_CLOSED when the connection has ended, as asked for or not;
  *             ZOP_CALL_NOT_SUPPORTED when its transport cannot cancel; ZOP_FAILURE.
- * Connection  stays open after ZOP_CANCELED and ZOP_CALL_NOT_SUPPORTED; else it has ended. */
+ * Connection  stays open after ZOP_CANCELED and ZOP_CALL_NOT_SUPPORTED; else it has ended. But two
+ *             kinds of program end it after ZOP_CANCELED, so that the next call fails: a registered
+ *             one that serves others too (ZopOpenExU), and one that was still reading the call. */
 enum { ZOP_CANCEL_HARD, ZOP_CANCEL_SOFT, ZOP_CANCEL_CLOSE };
 ZOP_API ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type);
 

@@ -4,12 +4,15 @@
 #include <utility>
 
 #include "core/connection_errors.h"
+#include "core/connection_table.h"
 #include "core/gateway_texts.h"
+#include "core/hooks.h"
 #include "core/settings.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"
 #include "gateway/accept_conversation.h"
 #include "gateway/cancel_conversation.h"
+#include "gateway/conversation_table.h"
 #include "gateway/cpic_settings.h"
 #include "gateway/cpic_texts.h"
 #include "gateway/driver_steps.h"
@@ -57,6 +60,26 @@ i32 break_for_lack_of_data(CpixDrvBlock& state, const VEM_UC* reason) {
   return kFailed;
 }
 
+// ---- Calls that the client gives up ----------------------------------------------------------
+// Whether it has, and this side is a server that has read all of the call and calls nobody back.
+bool is_given_up(const ZopDriverBlock* block) {
+  const CpicConv* const conv = STISearchConv(block->cpix.conv_id.data(), 0);
+  if (conv == nullptr || conv->canceled == 0) return false;
+  const ZopCntl& connection = *zop_get_cntl_any(block->own_handle);
+  return connection.role == kRoleServer && connection.pending_calls == 0 &&
+         !connection.io.within_message;
+}
+
+// What the client has not read is gone. So both sides forget the tables that they have in common,
+// and the next message begins with the connect header.
+bool confirm_cancel(ZopDriverBlock* block) {
+  CpixDrvBlock& state = block->cpix;
+  if (VEM_CMCANCELED(state.conv_id.data(), &state.last_rc) != CM_OK) return false;
+  if (zop_hooks.detach_deltas) zop_hooks.detach_deltas(block->own_handle);
+  ox_drvstate(block, kEventMessageEnded);
+  return true;
+}
+
 // ---- Receiving -------------------------------------------------------------------------------
 struct Piece : CpicReceiveResults {
   u32 length = 0;
@@ -71,6 +94,7 @@ Piece receive_piece(const CpixDrvBlock& state, u8* buffer, u32 room) {
 }
 
 Piece receive_piece_within(const CpixDrvBlock& state, u8* buffer, u32 room, i32 timeout) {
+  if (timeout < 0) return receive_piece(state, buffer, room);
   VEM_CMTIMEOUT2(state.conv_id.data(), timeout, nullptr);
   const Piece piece = receive_piece(state, buffer, room);
   if (piece.rc == CM_OK || piece.rc == CM_VEM_TIMEOUT_RETRY) {
@@ -174,7 +198,9 @@ i32 zop_cpix_write(ZopDriverBlock* block, const u8* bytes, u32 length, u32) {
   }
   u32 request_to_send;
   STSEND(state.conv_id.data(), bytes, &length, &request_to_send, &state.last_rc);
-  return state.last_rc == CM_OK ? succeed(state) : give_up(state, u"CMSEND");
+  // Nobody reads the rest of a reply to a call that was given up.
+  const bool is_good = state.last_rc == CM_OK || is_given_up(block);
+  return is_good ? succeed(state) : give_up(state, u"CMSEND");
 }
 
 i32 zop_cpix_flush_write(ZopDriverBlock* block) { return is_over(block->cpix) ? kFailed : kDone; }
@@ -183,8 +209,12 @@ i32 zop_cpix_receive_within(ZopDriverBlock* block, u8* buffer, u32 room, u32* re
                             i32 timeout) {
   CpixDrvBlock& state = block->cpix;
   if (is_over(state)) return cpix::fail(ZOPIO_ERROR_DEALLOCATED);
-  Piece piece = timeout < 0 ? receive_piece(state, buffer, room)
-                            : receive_piece_within(state, buffer, room, timeout);
+  const platform::Deadline deadline(timeout);
+  Piece piece;
+  do {
+    if (is_given_up(block) && !confirm_cancel(block)) return give_up(state, u"VEM_CMCANCELED");
+    piece = receive_piece_within(state, buffer, room, deadline.remaining_ms());
+  } while (piece.rc == CM_CANCEL_REQUEST && is_given_up(block));
   if (timeout >= 0 && piece.rc == CM_VEM_TIMEOUT_RETRY) return kNothingPending;
   if (take_results(block, piece, buffer) != kDone) return kFailed;
 

@@ -150,10 +150,11 @@ void take_error_record(const CpicConv* conv, const u8* header, i32 length) {
   trace_codes(header);
 }
 
-void note_return_code(CpicConv* conv, const u8* header, u32 code) {
+void note_return_code(CpicConv* conv, const u8* header, u32 code, i32 data_length) {
   if (code == CM_OK) return;
   if (code == CM_CANCEL_REQUEST) {
-    conv->canceled = 1;
+    // One with data is a lie: the partner wants an answer, and both sides would wait for ever.
+    conv->canceled = data_length == 0;
     TRACE(2, u"%s: cancel request received\n", kReceive);
     return;
   }
@@ -235,7 +236,7 @@ i32 STIAsRcvFromGw(CpicConv* conv, u8* header, void* data, i32 max_data, i32* re
   if (data != nullptr && max_data > 0) {
     std::memcpy(data, cpic::answer_data(conv), static_cast<u32>(std::min(data_length, max_data)));
   }
-  note_return_code(conv, header, *appc_rc);
+  note_return_code(conv, header, *appc_rc, data_length);
   return kAnswerRead;
 }
 
