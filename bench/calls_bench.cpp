@@ -164,6 +164,42 @@ void by_capn_proto(const Order<char>& from, Order<char>& to) {
   benchmark::DoNotOptimize(received);
 }
 
+// ---- Many parameters, which must not cost more than as many in small calls ----------------------
+
+class Numbers {
+ public:
+  explicit Numbers(u32 count) : names_(count), values_(count) {
+    for (u32 n = 0; n < count; ++n) {
+      names_[n] = u"NUMBER_0000";
+      for (u32 at = 10, rest = n; rest != 0; rest /= 10) names_[n][at--] = u'0' + rest % 10;
+      all_.push_back({names_[n].c_str(), 11, ZOPTYPE_INT, 4, &values_[n]});
+    }
+    all_.push_back(ZOP_PARAM_END);
+  }
+  [[gnu::noipa]] void as_call(Connection c) const {
+    VEM_UC name[ZOP_NAME_UNITS];
+    require(ZopCallU(c.client, u"Z_NUMBERS", all_.data(), nullptr) == ZOP_OK &&
+            ZopGetNameU(c.server, name) == ZOP_OK &&
+            ZopGetDataU(c.server, all_.data(), nullptr) == ZOP_OK &&
+            ZopSendDataU(c.server, nullptr, nullptr) == ZOP_OK &&
+            ZopReceiveU(c.client, nullptr, nullptr, nullptr) == ZOP_OK);
+  }
+
+ private:
+  std::vector<std::u16string> names_;
+  std::vector<i32> values_;
+  std::vector<ZOP_PARAMETER> all_;
+};
+
+void compare_growth(Connection connection) {
+  const Numbers few(30), many(3'000);
+  bench::compare(
+      "call with 3,000 parameters", [&] { many.as_call(connection); }, "100 calls with 30",
+      [&] {
+        for (int n = 0; n < 100; ++n) few.as_call(connection);
+      });
+}
+
 // ---- A table that is ready on one side, and is ready to be read on the other --------------------
 
 struct Item {
@@ -249,6 +285,7 @@ int main() {
   const auto order = [&] { order_as_call(connection); };
   bench::compare(what, order, "Protocol Buffers", [] { order_as_messages(by_protocol_buffers); });
   bench::compare(what, order, "Cap'n Proto", [] { order_as_messages(by_capn_proto); });
+  compare_growth(connection);
 
   Items items;
   const auto table = [&] { items.as_call(connection); };

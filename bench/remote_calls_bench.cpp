@@ -4,6 +4,7 @@
 // hands data over only when asked. The others stream it.
 
 #include <grpcpp/grpcpp.h>
+#include <malloc.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <nng/nng.h>
@@ -264,6 +265,10 @@ int main() {
   setenv("ZOP_NO_COMPRESS", "1", 1);
   setenv("ZOP_NO_DELTA", "1", 1);
   setenv("no_grpc_proxy", "127.0.0.1", 1);
+
+  // Tables are new in each call: the heap keeps its pages in between (README.md).
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  mallopt(M_MMAP_THRESHOLD, 1 << 25);
 
   // All children come before the first thread.
   const Port gateway = start_zop();

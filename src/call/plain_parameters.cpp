@@ -76,7 +76,7 @@ const ZOP_PARAMETER* put_plain_parameters(const ZopCallCtx& context,
 
 void take_plain_parameters(ZopCntl& connection, ZopRecvDesc* descriptor) {
   if (descriptor == nullptr || !reads_plainly(connection, *descriptor)) return;
-  const auto& places = *static_cast<const ZopFindCtx*>(descriptor->context);
+  auto& places = *static_cast<ZopFindCtx*>(descriptor->context);
   for (;;) {
     std::span<const u8> rest(connection.io.cursor, connection.io.unread);
     const auto name = split_container(rest, kIdParameterName);

@@ -1,4 +1,5 @@
 #include "call/test_conversation.h"
+#include "platform/failing_allocations.h"
 
 namespace plain_parameters_test {
 
@@ -44,6 +45,44 @@ TEST_P(PlainParameters, GoOnBehindThoseThatNeedMore) {
   EXPECT_EQ(got.guard, u'!');
   EXPECT_STREQ(got.string, "7 bytes");
   ZopFreeStringU(got.string);
+}
+
+// Enough for an index of their names, with and without memory for it.
+TEST_P(PlainParameters, ManyGoToTheFirstPlaceOfTheirName) {
+  constexpr std::size_t kMany = 300;
+  std::vector<std::u16string> names;
+  std::vector<i32> sent(kMany), got(kMany), second(kMany);
+  std::vector<ZOP_PARAMETER> sending, receiving, changing;
+  const auto add = [&](auto& entries, std::size_t n, i32& value) {
+    entries.push_back(
+        {names[n].c_str(), static_cast<u32>(names[n].size()), ZOPTYPE_INT, 4, &value});
+  };
+  for (std::size_t n = 0; n < kMany; ++n) {
+    const std::string digits = std::to_string(n);
+    names.emplace_back(digits.begin(), digits.end());
+    sent[n] = static_cast<i32>(n + 1);
+  }
+  for (std::size_t n = 0; n < kMany; ++n) {
+    add(sending, kMany - 1 - n, sent[kMany - 1 - n]);
+    add(receiving, n, got[n]);
+    add(n < kMany / 2 ? receiving : changing, n, second[n]);  // listed twice
+  }
+  for (auto* entries : {&sending, &receiving, &changing}) entries->push_back(ZOP_PARAM_END);
+  functions[u"Z_MANY"] = [&](ZOP_HANDLE server) {
+    if (const ZOP_RC rc = ZopGetDataU(server, nullptr, nullptr)) return rc;
+    return ZopSendDataU(server, sending.data(), nullptr);
+  };
+  connect();
+
+  for (const bool has_memory : {true, false}) {
+    std::ranges::fill(got, 0);
+    ASSERT_EQ(ZopCallU(client, u"Z_MANY", nullptr, nullptr), ZOP_OK);
+    const FailingAllocation failing(has_memory ? 1'000'000 : 1, FailingAllocation::kAndAllLater);
+    ASSERT_EQ(ZopReceiveExU(client, receiving.data(), changing.data(), nullptr, nullptr), ZOP_OK);
+    EXPECT_EQ(failing.happened(), !has_memory);
+    EXPECT_EQ(got, sent);
+    EXPECT_EQ(std::ranges::count(second, 0), kMany);
+  }
 }
 
 }  // namespace plain_parameters_test

@@ -1,6 +1,7 @@
 #include "call/received_parameter_lookup.h"
 
 #include <cstring>
+#include <new>
 
 #include "call/structure_types.h"
 #include "core/thread_block.h"
@@ -9,6 +10,7 @@ namespace {
 
 constexpr u32 kFound = 0;
 constexpr u32 kNotWanted = 1;
+constexpr u32 kWorthAnIndex = 5'000;
 
 // Names of one function often begin alike, so the last unit is the quickest to tell them apart.
 template <class Entry>
@@ -19,12 +21,24 @@ bool is_named(const Entry& entry, TextView name) {
            std::memcmp(entry.name, name.data(), name.size() * sizeof(VEM_UC)) == 0));
 }
 
-const ZOP_PARAMETER* find_in(const ZOP_PARAMETER* entry, TextView name) {
-  if (entry == nullptr) return nullptr;
-  for (; entry->name != nullptr && entry->addr != nullptr; ++entry) {
-    if (is_named(*entry, name)) return entry;
+// The first entry of both arrays for which that holds, or null.
+template <class Predicate>
+const ZOP_PARAMETER* find_first(const ZopFindCtx& places, Predicate holds) {
+  for (const ZOP_PARAMETER* entry : {places.first, places.second}) {
+    for (; entry != nullptr && entry->name != nullptr && entry->addr != nullptr; ++entry) {
+      if (holds(*entry)) return entry;
+    }
   }
   return nullptr;
+}
+
+void make_index(ZopFindCtx& places) try {
+  find_first(places, [&](const ZOP_PARAMETER& entry) {
+    places.index.try_emplace({entry.name, entry.nlen}, &entry);  // the first of a name stays
+    return false;
+  });
+} catch (const std::bad_alloc&) {
+  places.index.clear();  // it goes on without
 }
 
 ZOP_TABLE* find_table(ZOP_TABLE* entry, TextView name) {
@@ -55,7 +69,7 @@ u32 take_table(ZopRecvDesc* descriptor, ZopValueInfo* value, ZOP_TABLE& entry, b
   return kFound;
 }
 
-u32 search_arrays(ZopRecvDesc* descriptor, ZopValueInfo* value, const ZopFindCtx& places) {
+u32 search_arrays(ZopRecvDesc* descriptor, ZopValueInfo* value, ZopFindCtx& places) {
   const TextView name(descriptor->name, descriptor->name_length);
   const ZOP_PARAMETER* const parameter = find_parameter(places, name);
   if (parameter != nullptr) return take_parameter(descriptor, value, *parameter);
@@ -93,9 +107,20 @@ u32 ask_program(ZopRecvDesc* descriptor, ZopValueInfo* value, ZopFindCtx& places
 
 }  // namespace
 
-const ZOP_PARAMETER* find_parameter(const ZopFindCtx& places, TextView name) {
-  const ZOP_PARAMETER* const parameter = find_in(places.first, name);
-  return parameter != nullptr ? parameter : find_in(places.second, name);
+const ZOP_PARAMETER* find_parameter(ZopFindCtx& places, TextView name) {
+  if (!places.index.empty()) {
+    const auto found = places.index.find(name);
+    return found != places.index.end() ? found->second : nullptr;
+  }
+  const ZOP_PARAMETER* const parameter = find_first(places, [&](const ZOP_PARAMETER& entry) {
+    ++places.passed;
+    return is_named(entry, name);
+  });
+  if (places.passed > kWorthAnIndex) {
+    places.passed = 0;
+    make_index(places);
+  }
+  return parameter;
 }
 
 u32 zop_find_param(ZopRecvDesc* descriptor, ZopValueInfo* value, u32 kind) {

@@ -3,6 +3,8 @@
 // program's place for each name that arrives, and take an exception.
 #pragma once
 
+#include <unordered_map>
+
 #include "call/receive_descriptor.h"
 #include "text/text16.h"
 #include "zop/server.h"
@@ -17,12 +19,15 @@ struct ZopFindCtx {
   ZOP_ON_PARAMETER callback;
   void* user_data;
   bool took_table;  // the callback has handed out a single one
+  // Many names are found by an index, made once the entries passed have cost as much as it does.
+  u32 passed;
+  std::unordered_map<TextView, const ZOP_PARAMETER*> index;
 };
 
 inline bool zop_receive_is_dynamic(const ZopFindCtx* context) { return context->dynamic; }
 
 // The first entry of that name in the two arrays, or null.
-const ZOP_PARAMETER* find_parameter(const ZopFindCtx& places, TextView name);
+const ZOP_PARAMETER* find_parameter(ZopFindCtx& places, TextView name);
 
 // A ZopFindCallback. Callers rely on: the search ends at a parameter without an address.
 u32 zop_find_param(ZopRecvDesc* descriptor, ZopValueInfo* value, u32 kind);
