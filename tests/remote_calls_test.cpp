@@ -23,6 +23,12 @@ struct EveryProgram : EveryPartner {};
 INSTANTIATE_TEST_SUITE_P(RemoteCalls, EveryPartner, all_partners());
 INSTANTIATE_TEST_SUITE_P(RemoteCalls, EveryProgram, programs());
 
+std::string read_error_file() {
+  std::ostringstream text;
+  text << std::ifstream("dev_zop.trc").rdbuf();
+  return text.str();
+}
+
 ZOP_RC await_arrival(ZOP_HANDLE connection) {
   ZOP_RC rc;
   while ((rc = ZopListenU(connection)) == ZOP_RETRY) std::this_thread::sleep_for(1ms);
@@ -73,8 +79,13 @@ TEST_P(EveryPartner, SpeaksTwoBytesACharacter) {
 TEST_P(EveryPartner, RaisesAnException) {
   Site site;
   VEM_UC* exception = nullptr;
-  ASSERT_EQ(add(site.connect(GetParam()), INT32_MAX, 1, u"Z_ADD", &exception).rc, ZOP_EXCEPTION);
+  const ZOP_HANDLE connection = site.connect(GetParam());
+  const std::string told_before = read_error_file();
+  ASSERT_EQ(add(connection, INT32_MAX, 1, u"Z_ADD", &exception).rc, ZOP_EXCEPTION);
   EXPECT_EQ(narrow(exception), "OVERFLOW");
+  const Error error = last_error();
+  EXPECT_EQ(error.group, ZOP_ERROR_APPLICATION_EXCEPTION) << error.message;
+  EXPECT_EQ(read_error_file(), told_before);
 }
 
 TEST_P(EveryPartner, SaysThatAFunctionIsUnknown) {

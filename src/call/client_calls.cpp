@@ -5,6 +5,7 @@
 #include "call/call_names.h"
 #include "call/received_parameter_lookup.h"
 #include "core/connection_ending.h"
+#include "core/last_error.h"
 #include "core/thread_block.h"
 #include "core/value_dump.h"
 
@@ -160,6 +161,7 @@ IoCode zop_call_body(ZOP_HANDLE handle, const VEM_UC* function, u32 function_len
                      const ZOP_PARAMETER* first, const ZOP_PARAMETER* second,
                      const ZOP_TABLE* tables, CallKind kind) {
   zop_forget_name(handle);
+  zop_clear_last_error();
   ZopCallCtx context;
   IoCode code =
       ZopCallNew(&context, &kNoCallOps, handle, kind, kDetailPlain, 0, function, function_length);

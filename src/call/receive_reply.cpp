@@ -77,6 +77,8 @@ void trace_conversion_details(const ZopCntl& connection, GetCode code) {
 }
 
 GetCode run_loop(ZOP_HANDLE handle, ReceivePhase phase, ZopRecvDesc& descriptor) {
+  // A connection that has failed before has said why.
+  if (descriptor.cntl && descriptor.cntl->error_state == ZOPIO_OK) zop_clear_last_error();
   delta_set_enabled(handle, true);
   ox_zopstartread(handle);
   if (descriptor.cntl) descriptor.bytes_before = descriptor.cntl->statistics.read_bytes;
@@ -179,8 +181,11 @@ GetCode zop_read_error_info(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, 
 
 ReceiveResult rcv_exception(ZOP_HANDLE handle, ZopRecvDesc* descriptor, ZopErrorCallback on_error) {
   if (on_error && on_error(descriptor) == 0) {
-    ox_zopflush(handle);
+    // A registered program ends the conversation with its reply, and nothing is left to skip.
+    const ZopCntl* connection = connection_of(handle, *descriptor);
+    if (connection && !connection->state.broken) ox_zopflush(handle);
     if (connection_of(handle, *descriptor)) ox_zopendread(handle);
+    zop_clear_last_error();  // the exception is what has failed, however the connection fares
     return RCV_EXCEPTION;
   }
   VEM_UC key[std::extent_v<decltype(ZopRecvDesc::exception)> + 1];

@@ -91,6 +91,8 @@ TEST_F(ReceiveReply, EachFailureOffersItsKeysAndLeavesALastError) {
     connection().conversion.ignore_errors = 0;
     transport->serve(bytes);
     transport->serve_failure(then, failure_text);
+    zop_set_message_quiet(u"another connection's / CPI-C error");
+    zop_set_io_error(ZOPIO_ERROR_DEALLOCATED, 1);
     EXPECT_EQ(receive({}), result);
     EXPECT_EQ(offered, keys) << result;
     EXPECT_TRUE(connection().state.closed);

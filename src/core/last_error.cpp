@@ -214,6 +214,14 @@ i32 zop_get_error_info(ZOP_ERROR_INFO* info, LastErrorMode mode) {
   return result;
 }
 
+void zop_clear_last_error() {
+  if (ZopThreadGlobals* thread = zop_get_globals()) {
+    const LastError& last = thread->last;
+    thread->last = {.current_handle = last.current_handle, .current_serial = last.current_serial};
+  }
+  if (zop_get_message()[0] != 0) zop_clear_message();
+}
+
 const VEM_UC* zop_last_error_key() {
   ZopThreadGlobals* thread = zop_get_globals();
   if (!thread) return u"ZOP_MEMORY_INSUFFICIENT";
