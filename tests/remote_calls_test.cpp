@@ -250,6 +250,23 @@ TEST_F(RemoteCalls, AProgramThatIsNotThereIsNamed) {
   EXPECT_EQ(site.open(kRegistered, "", &error), 0u);
   EXPECT_EQ(error.group, ZOP_ERROR_BUSY);
   EXPECT_TRUE(error.says("TPNAME=ORDERS") && error.says("tp not registered")) << error.message;
+
+  const std::string text = "TYPE=E TPNAME=ORDERS GWHOST=127.0.0.1 GWSERV=" + site.port;
+  EXPECT_EQ(ZopOpenExU(wide(text).c_str(), nullptr), 0u);
+  const Error asked_for_later = last_error();
+  EXPECT_EQ(asked_for_later.group, ZOP_ERROR_BUSY);
+  EXPECT_TRUE(asked_for_later.says("tp not registered")) << asked_for_later.message;
+}
+
+TEST_F(RemoteCalls, ACodePageThatIsNotThereIsNamed) {
+  Site site;
+  for (const std::string option : {"CODEPAGE=9999", "COMM_CP=1102"}) {
+    const std::string page = option.substr(option.size() - 4);
+    Error error;
+    EXPECT_EQ(site.open(kApplicationServer, option, &error), 0u);
+    EXPECT_TRUE(error.says(page)) << error.message;
+    EXPECT_NE(read_error_file().find(page), std::string::npos);
+  }
 }
 
 // A receive would give the turn away, and the next call would fail.

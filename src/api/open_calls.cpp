@@ -42,16 +42,20 @@ i32 parse(const VEM_UC* text, ParsedOptions& parsed, ZOP_ERROR_INFO_EX* error, V
                                  &parsed.version3, error);
 }
 
-ZOP_HANDLE open_parsed(ParsedOptions& parsed, ZOP_ERROR_INFO_EX* error, VEMIsHandle* log) {
+// Unless it is asked for, the reason of a failed open stays the thread's last error.
+ZOP_HANDLE open_parsed(ParsedOptions& parsed, ZOP_ERROR_INFO_EX* error, bool is_asked_for,
+                       VEMIsHandle* log) {
   bool logged = false;
   const ZopTrustedLogon* trusted = parsed.trusted.kind != 0 ? &parsed.trusted : nullptr;
   const ZOP_HANDLE handle =
       zop_open_options(&parsed.options, trusted, &parsed.params, log, &logged);
   if (handle == 0) {
-    zop_take_logon_error(error);
+    if (is_asked_for) zop_take_logon_error(error);
   } else if (zop_openex_logon_check(handle, &parsed.params, error) == 0) {
     ZOP_TRACE(handle, u"<<< ZopOpenEx succesfull \n\n");  // Callers rely on: this spelling.
     return handle;
+  } else if (!is_asked_for) {
+    zop_set_message_quiet(u"%s", error->message);
   }
   if (logged) zop_trace_puts(u"<<< ZopOpenEx failed \n\n");
   return 0;
@@ -76,8 +80,9 @@ ZOP_HANDLE open_gateway_destination(ZOP_OPTIONS options, const VEM_UC* host,
 
 ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string, ZOP_ERROR_INFO_EX* error) {
   ZopInitU();
+  const bool is_asked_for = error != nullptr;
   ZOP_ERROR_INFO_EX unasked;
-  if (!error) error = &unasked;
+  if (!is_asked_for) error = &unasked;
   VEMIsHandle* stream;
   if (const i32 code = VEMIsCreateU(0, 0, &stream)) {
     zop_error_printf(0, u"Could not open log stream: VEMIsCreate returned %d", code);
@@ -89,7 +94,7 @@ ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string, ZOP_ERROR_INFO_EX* error) {
   zop_fill_error(*error, ZOP_ERROR_PROGRAM, {});
   ParsedOptions parsed;
   return parse(connect_string, parsed, error, log.get()) == 0
-             ? open_parsed(parsed, error, log.get())
+             ? open_parsed(parsed, error, is_asked_for, log.get())
              : 0;
 }
 

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "core/connection_buffer.h"
+#include "core/connection_errors.h"
 #include "core/conversion_errors.h"
 #include "core/hooks.h"
 #include "core/output_queue.h"
@@ -143,7 +144,7 @@ class PartnerText {
   if (!converted.has_buffer()) {
     ZOP_TRACE(connection, u"%s> Could not alloc memory (%u bytes) for scratch buffer", writer.name,
               converted.room());
-    return recorded(ZOPIO_ERROR_NOMEM, id, writer.step_memory);
+    return recorded(zop_report_io_error(ZOPIO_ERROR_NOMEM), id, writer.step_memory);
   }
   const ConversionCode result = converted.convert();
   if (is_converted(result)) {

@@ -1,8 +1,10 @@
 #include "core/conversion_errors.h"
 
+#include "core/connection_errors.h"
 #include "core/connection_table.h"
 #include "core/settings.h"
 #include "core/text_conversion.h"
+#include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/value_dump.h"
 #include "tables/raise.h"
@@ -13,6 +15,9 @@ ConversionVerdict ox_zopcon(ZOP_HANDLE handle, const VEM_UC* caller, ConversionC
                             u32 dump_allowed, const VEM_UC* converter_text) {
   if (result == CNVSTR_OK) return kValueConverted;
   if (result == CNVSTR_OVERFLOW) return kValueCut;
+  if (result == CNVSTR_ABORT && ox_cnvstr_lacked_memory()) return kValueNoMemory;
+  zop_set_message(u"Cannot convert from codepage %.4s to codepage %.4s%s", from_page, to_page,
+                  result == CNVSTR_ABORT ? u": one of them is not available" : u"");
   if (zop_is_trace_on(handle)) {
     zop_trace_printf(u"ZOP ERROR > %s [%u]", caller, handle);
     zop_trace_printf(u"  Converter returned %d\n", result);
@@ -61,7 +66,7 @@ IoCode ZopConvErrorHandlerIO(ConversionVerdict verdict) {
     case kValueLacksReplacement:
       return ZOPIO_ERROR_REPLACEMENT;
     case kValueNoMemory:
-      OX_RAISE(u"SYSTEM_NO_MEMORY");
+      return zop_report_io_error(ZOPIO_ERROR_NOMEM);
     case kValueMisplaced:
       OX_RAISE(u"RUNT_INTERNAL_ERROR");
     default:

@@ -20,14 +20,15 @@ enum ConversionVerdict : u32 {
   kValueBadLine = 10,
 };
 
-// The verdict on a result of ox_cnvstrFull, whose arguments follow it. A failure goes into the
-// trace of a traced connection; with the input's bytes if dump_allowed is kDumpAllowed and the call
-// is no secret one. converter_text may be null.
+// The verdict on a result of ox_cnvstrFull, whose arguments follow it. A failure becomes
+// the thread's message, which names the pages. The trace of a traced connection tells more; with
+// the input's bytes if dump_allowed is kDumpAllowed and the call is no secret one. converter_text
+// may be null.
 ConversionVerdict ox_zopcon(ZOP_HANDLE handle, const VEM_UC* caller, ConversionCode result,
                             const void* in, u32 in_len, u32 room, const VEM_UC* from_page,
                             const VEM_UC* to_page, u32 substitution, u32 substitute,
                             u32 dump_allowed, const VEM_UC* converter_text);
 
-// kValueMisplaced is a runtime error in both, kValueNoMemory in the second.
+// kValueMisplaced is a runtime error in both.
 GetCode ZopConvErrorHandlerGet(ConversionVerdict verdict);
 IoCode ZopConvErrorHandlerIO(ConversionVerdict verdict);

@@ -28,7 +28,7 @@ TEST_F(ConversionErrors, WhatAResultMeansToBothDirections) {
   EXPECT_EQ(trace_file(), "");
   EXPECT_EQ(ZopConvErrorHandlerGet(kValueNoMemory), ZOPGET_NO_MEMORY);
   EXPECT_EQ(ZopConvErrorHandlerGet(kValueBadLine), ZOPGET_LINE_CONVERSION);
-  EXPECT_EQ(error_of([] { ZopConvErrorHandlerIO(kValueNoMemory); }).id, u"SYSTEM_NO_MEMORY");
+  EXPECT_EQ(ZopConvErrorHandlerIO(kValueNoMemory), ZOPIO_ERROR_NOMEM);
   EXPECT_EQ(error_of([] { ZopConvErrorHandlerGet(kValueMisplaced); }).id, u"RUNT_INTERNAL_ERROR");
 }
 

@@ -45,6 +45,7 @@ constexpr VEM_UC kTraceModule[] = u"oxcnvrscp";
 constexpr VEM_UC kName[] = u"rscpConvert";
 
 constinit std::atomic<decltype(&ox_cnvstr_rscp)> conversion_hook = nullptr;
+thread_local constinit bool lacked_memory = false;
 
 // One conversion, with the lengths as they were given.
 struct Job {
@@ -60,8 +61,17 @@ struct Job {
 // An operation of the engine and its answer.
 struct EngineStep {
   const VEM_UC* name;
-  u32 code;
+  u32 code;  // 0: it was never begun for want of memory
 };
+
+// The engine has no code of its own for that, but a message.
+bool lacks_memory(EngineStep step) {
+  const rscpErrStack_t& errors = rscptd_thread_data()->errors;
+  return step.code == 0 ||
+         std::any_of(errors.entries, errors.entries + errors.kept(), [](const rscpErrEntry_t& e) {
+           return TextView(e.tsl01, std::size(e.tsl01)) == u"F33";
+         });
+}
 
 // ---- Reports -----------------------------------------------------------------------------------
 
@@ -85,6 +95,7 @@ struct JobText {
 
 ConversionCode engine_failure(const Job& job, EngineStep step, ZopConverterSlot* slot) {
   if (slot != nullptr) slot->in_use = false;
+  lacked_memory = lacks_memory(step);
   TRACE_ERROR(u"%s rc=%d .\n%s\n", kName, CNVSTR_ABORT, JobText(job, step).units);
   return CNVSTR_ABORT;
 }
@@ -247,6 +258,8 @@ ConversionCode ox_cnvstrFull(const void* in, i32* in_len, const VEM_UC* from_pag
   return hook(in, in_len, from_page, out, out_len, to_page, substitution, substitute, dump_allowed,
               error_key);
 }
+
+bool ox_cnvstr_lacked_memory() { return lacked_memory; }
 
 void ox_cnvrscp_init() {
   thread_block::clean_up = ox_cnvrscp_thread_free;

@@ -27,6 +27,9 @@ ConversionCode ox_cnvstrFull(const void* in, i32* in_len, const VEM_UC* from_pag
                              u32 dump_allowed, const VEM_UC** error_key);
 inline constexpr auto& ox_cnvstr = ox_cnvstrFull;
 
+// Whether the calling thread's last CNVSTR_ABORT came from a want of memory.
+bool ox_cnvstr_lacked_memory();
+
 // At the library's start: ox_cnvstrFull goes to the code-page engine, through this function.
 void ox_cnvrscp_init();
 ConversionCode ox_cnvstr_rscp(const void* in, i32* in_len, const VEM_UC* from_page, void* out,
