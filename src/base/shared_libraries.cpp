@@ -10,6 +10,7 @@
 #include "platform/libraries.h"
 #include "platform/lock.h"
 #include "text/error_number_texts.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 #include "trace/trace.h"
 
@@ -18,8 +19,8 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"dlload";
 
 struct LoadedLibrary {
-  void* module;  // null: the slot is free
-  VEM_UC name[100];
+  void* module;      // null: the slot is free
+  VEM_UC name[100];  // for the trace, and cut for it
 };
 
 constinit std::array<LoadedLibrary, 32> libraries = {};
@@ -48,11 +49,6 @@ int DlLoadLib(const VEM_UC* name, int* handle) try {
     TRACE_ERROR(u"DlLoadLib: no free handle (max %d)", static_cast<int>(libraries.size()));
     return DL_NO_FREE_HANDLE;
   }
-  const std::u16string_view text = name;
-  if (text.size() >= std::size(slot->name)) {
-    TRACE_ERROR(u"DlLoadLib: path too long (max %d)", static_cast<int>(std::size(slot->name)));
-    return DL_INVALID;
-  }
 
   void* const module = platform::open_library(system_path(name).c_str());
   if (module == nullptr) {
@@ -63,7 +59,7 @@ int DlLoadLib(const VEM_UC* name, int* handle) try {
     return DL_NOT_FOUND;
   }
   slot->module = module;
-  slot->name[text.copy(slot->name, text.size())] = 0;
+  set_text(slot->name, name);
   *handle = static_cast<int>(slot - libraries.begin());
   TRACE(2, u"load shared library (%s), hdl %d\n", name, *handle);
   trace_path(module);

@@ -8,7 +8,7 @@
 enum DlCode : i32 {
   DL_OK = 0,
   DL_NOT_FOUND = -2,  // no such library or function, or no memory to look for it
-  DL_INVALID = -3,    // not the handle of a loaded library; a name of 100 units or more
+  DL_INVALID = -3,    // not the handle of a loaded library
   DL_NO_FREE_HANDLE = -4,
   DL_NOT_UNLOADED = -5,
   DL_UNKNOWN_OPTION = -6,

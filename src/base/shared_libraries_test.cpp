@@ -34,8 +34,7 @@ TEST(SharedLibraries, RefuseWhatCannotBeLoaded) {
   } cases[] = {
       {u"no_such_library", DL_NOT_FOUND},
       {u"", DL_NOT_FOUND},  // the system would take it for the program itself
-      {std::u16string(99, u'x'), DL_NOT_FOUND},
-      {std::u16string(100, u'x'), DL_INVALID},
+      {std::u16string(100, u'x'), DL_NOT_FOUND},
   };
   int handle = 7;
   for (const auto& c : cases) {
