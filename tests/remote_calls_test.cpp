@@ -190,7 +190,8 @@ TEST_F(RemoteCalls, NoTraceHoldsThePassword) {
   {
     Site site;
     ZopSetTraceU(0, ZOP_TRACE_WITH_VALUES);
-    ASSERT_EQ(add(site.open(kApplicationServer, "TRACE=1 PCS=1"), 1, 2), (Sum{ZOP_OK, 3}));
+    ASSERT_EQ(add(site.open(kApplicationServer, "TRACE=1 PCS=1 PASSWORD=SECRET"), 1, 2),
+              (Sum{ZOP_OK, 3}));
     ZopCloseU(0);
   }
   std::ostringstream traces;

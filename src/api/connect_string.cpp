@@ -194,10 +194,11 @@ OptionResult zop_next_option(const VEM_UC** cursor, OptionKey& key, OptionValue&
   return kOptionRead;
 }
 
-void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log) {
+void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log, bool is_known) {
   const Keyword* keyword = find_keyword(key);
+  const VEM_UC* const mask = keyword ? keyword->mask : is_known ? nullptr : kPassword;
   if (zop_log_write_route(key, log, u"=") != 0) return;
-  zop_log_write_route(keyword && keyword->mask ? keyword->mask : value, log, u" ");
+  zop_log_write_route(mask ? mask : value, log, u" ");
 }
 
 i32 zop_refuse_missing(ZOP_ERROR_INFO_EX* error, const VEM_UC* keyword) {

@@ -77,8 +77,9 @@ struct ZopConnectParams {
 i32 zop_openex_parse(const VEM_UC* connect_string, ZopConnectParams* params,
                      ZOP_ERROR_INFO_EX* error, VEMIsHandle* log);
 
-// One pair as it stands in the log. The key is in upper case.
-void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log);
+// One pair as it stands in the log. The key is in upper case. The value of a keyword that neither
+// connect strings nor the caller know is hidden: it may be a password under another name.
+void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log, bool is_known = false);
 
 // How each step of ZopOpenExU fails: the text becomes the error's message and the thread's. 1.
 template <class... A>

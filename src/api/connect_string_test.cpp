@@ -71,9 +71,10 @@ TEST_F(ConnectString, FailsWithoutMemoryForACredential) {
 
 TEST_F(ConnectString, LogsAllButItsSecrets) {
   EXPECT_TRUE(contains(
-      log_of("passwd=\"a b\" NEWPASS=n what=100%s X509CERT=c MYVEMSSO2=t EXTIDDATA=e "
+      log_of("passwd=\"a b\" NEWPASS=n password=p DEST=100%s X509CERT=c MYVEMSSO2=t EXTIDDATA=e "
              "ASHOST=/H/r/P/hush/H/app GWHOST=\"gw /P/hush\" GRT_DATA=/H/r/W/hush"),
-      " Got following connect_param string: \n   PASSWD=******* NEWPASS=******* WHAT=100%s "
+      " Got following connect_param string: \n   PASSWD=******* NEWPASS=******* PASSWORD=******* "
+      "DEST=100%s "
       "X509CERT=... MYVEMSSO2=... EXTIDDATA=... ASHOST=/H/r/P/***/H/app GWHOST=gw /P/*** "
       "GRT_DATA=/H/r/W/*** \n"))
       << trace_file();

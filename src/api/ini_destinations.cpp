@@ -107,12 +107,10 @@ bool find_section(IniLines& lines, TextView name) {
   return false;
 }
 
-void store(Section& section, TextView name, const VEM_UC* text) {
-  const Key* key = std::ranges::find(kKeys, name, &Key::name);
-  if (key == std::end(kKeys)) return;
-  Value& value = section.*key->value;
+void store(Section& section, const Key& key, const VEM_UC* text) {
+  Value& value = section.*key.value;
   value = {};
-  if (text[0] != u' ') zop_ini_copy_trimmed(value.text, text, key->kept);
+  if (text[0] != u' ') zop_ini_copy_trimmed(value.text, text, key.kept);
 }
 
 // False when the file ends before any line, or cannot be read on: what is lost there might be the
@@ -123,8 +121,10 @@ bool read_values(IniLines& lines, Section& section, VEMIsHandle* log) {
     const VEM_UC* value = split_off_value(line);
     if (starts_section(line, value)) return true;
     if (value) {
-      zop_log_pair(line, value, log);
-      store(section, line, value);
+      const Key* key = std::ranges::find(kKeys, TextView(line), &Key::name);
+      const bool is_known = key != std::end(kKeys);
+      zop_log_pair(line, value, log, is_known);
+      if (is_known) store(section, *key, value);
     } else {
       zop_log_write_route(line, log, u" ");
     }

@@ -20,6 +20,7 @@
 #include "core/connection_memory.h"
 #include "core/connection_options.h"
 #include "core/environment_cache.h"
+#include "core/io_trace.h"
 #include "gateway/cpic_start_and_versions.h"
 #include "zop/settings.h"
 
@@ -132,7 +133,7 @@ bool take_ini_destination(const VEM_UC* destination, const ZopConnectParams* par
   set_text(request.destination, destination);
   if (params) request.extras.use_gui = digit_value(params->use_dirodi);
   VEM_UC& trace = request.info.trace;
-  const bool was_traced = trace != u' ';
+  const bool was_traced = trace != u' ' || zop_traces_all();
   if (zop_read_ini_destination(destination, &request.info, &request.extras.use_gui, kIniForClient,
                                nullptr, log, &request.texts) != 0) {
     return false;
@@ -171,7 +172,7 @@ bool take_mode(const ZOP_OPTIONS& options, const ZopConnectParams* params, Reque
 bool take_options(const ZOP_OPTIONS& options, const ZopConnectParams* params, VEMIsHandle* log,
                   Request& request) {
   const bool from_ini_file = options.mode == ZOP_MODE_PARAMETER;
-  if (zop_traces_all() || (asks_for_trace(options.trace) && !from_ini_file)) {
+  if (zop_traces_all_bytes() || (asks_for_trace(options.trace) && !from_ini_file)) {
     request.info.trace = u'X';
   }
   if (options.mode == ZOP_MODE_Y5ONLY || options.mode == ZOP_MODE_VERSION_3) {

@@ -111,7 +111,7 @@ bool accept(ZopCntl& connection, void* argument, u32 value) {
   const ZOP_HANDLE handle = connection.handle;
   connection.state.accepted = connection.state.reading = true;
   connection.role = kRoleServer;
-  connection.traced = zop_traces_all();
+  connection.traced = zop_traces_all_bytes();
   if (connection.type == kTypeChannel || connection.type == kTypeFrontEndChannel) {
     set_text(connection.own_kind, u"E");
     if (!zop_make_type_information(connection)) {

@@ -3,6 +3,7 @@
 #include "base/release.h"
 #include "core/connection_errors.h"
 #include "core/connection_table.h"
+#include "core/io_trace.h"
 #include "core/settings.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
@@ -47,7 +48,7 @@ void take_logon(LogonData& logon, const ZopOpenInfo& info, bool keep_case) {
 
 void take_switches(ZopCntl& connection, const ZopOpenInfo& info) {
   std::ranges::transform(info.switches, connection.switches, is_on);
-  connection.traced = is_on(info.trace) || zop_traces_all();
+  connection.traced = is_on(info.trace) || zop_traces_all_bytes();
   connection.qap_protected = is_on(info.qap_protected);
   connection.delta.off |= is_on(info.delta_off);
   connection.wide_area |= info.wide_area == u'Y';

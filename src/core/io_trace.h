@@ -10,6 +10,11 @@ namespace io_trace {
 void write(ZopCntl& connection, const VEM_UC* operation, const void* data, u32 length);
 }
 
+// The whole process is traced, but of the bytes only those of connections that ask for it.
+inline constinit SharedValue<bool> zop_traces_without_bytes;
+// Whether new connections are traced with their bytes, though they don't ask for it.
+inline bool zop_traces_all_bytes() { return zop_traces_all() && !zop_traces_without_bytes; }
+
 inline bool zop_is_io_traced(const ZopCntl& connection) {
   return connection.traced || zop_settings.delta_trace_level >= 2 || trace::is_on(2);
 }

@@ -6,6 +6,7 @@
 
 #include "core/cut_text.h"
 #include "core/environment_cache.h"
+#include "core/io_trace.h"
 #include "core/log_files.h"
 #include "core/thread_block.h"
 #include "platform/clocks.h"
@@ -158,6 +159,7 @@ void zop_set_trace(ZOP_HANDLE handle, i32 on) {
   sprintfU16(level, u"%01d", on);
   zop_setenv_cached(u"ZOP_TRACE", level);
   zop_settings.trace_level = on != 0;
+  zop_traces_without_bytes = on != 0 && !traced;
   if (on > 2) zop_settings.trace_dump_level = 1;
   if (on == 0) {
     zop_setenv_cached(u"CPIC_TRACE", level);  // Callers rely on: cpic_trace_level stays in force

@@ -63,6 +63,7 @@ TEST_F(TraceFiles, TheSwitchOfTheProcess) {
     zop_set_trace(0, step.on);
     EXPECT_EQ(zop_is_trace_on(0), step.all);
     EXPECT_EQ(block_of(handle).traced, step.connection);
+    EXPECT_EQ(block_of(transport.open()).traced, step.connection);
     EXPECT_EQ(zop_settings.trace_dump_level, step.dump);
     EXPECT_EQ(zop_getenv_number(u"ZOP_TRACE", -1), step.on);
   }
