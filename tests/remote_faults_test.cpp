@@ -337,6 +337,21 @@ TEST_F(RemoteFaults, AnOpenThatWasShortOfMemoryFailsOrWorks) {
   }
 }
 
+// A program that is told of its own fault or of a refused logon would correct what is right.
+TEST_F(RemoteFaults, AFirstOpenIsNeverShortOfMemoryInOtherWords) {
+  Site site;
+  const std::string logon = "TYPE=3 ASHOST=appsrv SYSNR=00 CLIENT=001 USER=TESTER PASSWD=SECRET";
+  const std::u16string text = wide(logon + " LANG=E GWHOST=127.0.0.1 GWSERV=" + site.port);
+  const auto open = [&text] {
+    ZOP_ERROR_INFO_EX error = {};
+    const ZOP_HANDLE connection = ZopOpenExU(text.c_str(), &error);
+    if (connection != 0) ZopCloseU(connection);
+    return connection != 0 ? 0 : error.group;
+  };
+  EXPECT_TRUE(survives_failing_allocations(
+      open, 0, {ZOP_ERROR_RESOURCE, ZOP_ERROR_COMMUNICATION, ZOP_ERROR_BUSY}));
+}
+
 TEST_F(RemoteFaults, EightThreadsHaveConnectionsOfTheirOwn) {
   expect_no_loss([] {
     Site site;

@@ -2,6 +2,7 @@
 
 #include "api/connect_log.h"
 #include "core/connection_memory.h"
+#include "core/last_error.h"
 #include "core/settings.h"
 #include "text/character_classes.h"
 
@@ -127,7 +128,10 @@ i32 read_pairs(const VEM_UC* cursor, ZopConnectParams& params, ZOP_ERROR_INFO_EX
     const Keyword* keyword = find_keyword(key);
     if (keyword && !keyword->store) return 1;  // Callers rely on: no message comes with it.
     if (keyword && !keyword->store(params, *value)) {
-      return zop_refuse_open(error, u"No memory for the value of ID '%s'", key);
+      zop_refuse_open(error, u"No memory for the value of ID '%s'", key);
+      error->group = ZOP_ERROR_RESOURCE;
+      set_text(error->key, zop_error_group_key(error->group));
+      return 1;
     }
     zop_log_pair(key, *value, log);
   }

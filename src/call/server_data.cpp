@@ -7,6 +7,7 @@
 #include "call/served_tables.h"
 #include "call/small_containers.h"
 #include "call/table_deltas.h"
+#include "core/connection_errors.h"
 #include "core/container_writer.h"
 #include "core/output_queue.h"
 #include "core/thread_block.h"
@@ -24,7 +25,10 @@ ReceiveResult receive_data(ZOP_HANDLE handle, ZopFindCtx& places) {
   const ConnectionRef ref = connection ? ConnectionRef::of(*connection) : ConnectionRef{};
   ReceiveResult result =
       zop_extended_receive(handle, zop_find_param, &places, nullptr, nullptr, nullptr);
-  if (result == RCV_OK && !zop_settle_tables(places.tables)) result = RCV_NO_MEMORY;
+  if (result == RCV_OK && !zop_settle_tables(places.tables)) {
+    zop_report_io_error(ZOPIO_ERROR_NOMEM);
+    result = RCV_NO_MEMORY;
+  }
   if (result != RCV_OK) {
     // No answer will come to delete the tables, and the rest of the message is unread.
     zop_close_after_failure(ref);

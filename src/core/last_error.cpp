@@ -10,6 +10,7 @@
 namespace {
 
 constexpr i32 kNothingToReport = 1;
+constexpr TextView kNoMemory = u"Unable to allocate needed memory";
 
 template <std::size_t N, class... A>
 void print(VEM_UC (&field)[N], Format<A...> format, A... arguments) {
@@ -106,6 +107,7 @@ i32 report_io_error(ZOP_ERROR_INFO_EX& info, const Failure& failure) {
   if (code == ZOPIO_ERROR_LOAD_BALANCING || !failure.trimmed_message().empty()) {
     return report(info, group, failure.trimmed_message());
   }
+  if (code == ZOPIO_ERROR_NOMEM) return report(info, group, kNoMemory);
   ZopCntl* connection = failure.connection();
   if (!connection) {
     return report(info, ZOP_ERROR_PROGRAM, u"Invalid ZOP handle or connection already closed");
@@ -123,6 +125,10 @@ i32 report_io_error(ZOP_ERROR_INFO_EX& info, const Failure& failure) {
 
 i32 report_failure(ZOP_ERROR_INFO_EX& info, const Failure& failure) {
   if (failure.io_error != ZOPIO_OK) return report_io_error(info, failure);
+  if (failure.get_error == ZOPGET_NO_MEMORY) {
+    return report(info, ZOP_ERROR_RESOURCE,
+                  failure.message().empty() ? kNoMemory : failure.message());
+  }
   if (failure.get_error == ZOPGET_OK) {
     const TextView message = failure.trimmed_message();
     return message.empty() ? kNothingToReport : report(info, ZOP_ERROR_SYSTEM_FAILURE, message);
@@ -145,7 +151,9 @@ void report_io_error(ZOP_ERROR_INFO& info, const Failure& failure) {
   print(info.status, u"ZOP DRV=%s %s", failure.driver_name(), failure.direction());
   failure.describe(info.intstat);
   ZopCntl* connection = failure.connection();
-  if (!connection) {
+  if (failure.io_error == ZOPIO_ERROR_NOMEM) {
+    set_text(info.message, kNoMemory);
+  } else if (!connection) {
     set_text(info.message, u">>> invalid ZOP handle <<<");
   } else if (failure.io_error != ZOPIO_ERROR_LOAD_BALANCING) {
     ask_driver(*connection, info);
@@ -191,7 +199,7 @@ i32 zop_get_error_info_ex(ZOP_ERROR_INFO_EX* info, LastErrorMode mode) {
     return report(*info, ZOP_ERROR_PROGRAM, u"ZOP subsystem not yet initialized");
   }
   ZopThreadGlobals* thread = zop_get_globals();
-  if (!thread) return report(*info, ZOP_ERROR_RESOURCE, u"Unable to allocate needed memory");
+  if (!thread) return report(*info, ZOP_ERROR_RESOURCE, kNoMemory);
   const Failure failure(*thread, mode);
   const i32 result = report_failure(*info, failure);
   failure.settle(failure.io_error == ZOPIO_ERROR_NO_DATA ||

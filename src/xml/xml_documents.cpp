@@ -42,10 +42,14 @@ const XMLTag* read_root(XMLParser& parser, const xzop_read_ctx& stream) {
 
 bool is_gone(const ZopCntl* connection) { return !connection || connection->state.closed; }
 
-ZOP_RC refuse_without_root(const XMLParser& parser, const ZopCntl* connection) {
+ZOP_RC refuse_without_root(const XMLParser& parser, const xzop_read_ctx& stream,
+                           const ZopCntl* connection) {
   // A connection that has failed has said why.
   if (!connection || zop_has_ended(*connection) || connection->error_state != ZOPIO_OK) {
     return ZOP_FAILURE;
+  }
+  if (stream.lacks_memory || parser.status == XML_NO_MEMORY) {
+    return refuse(xzop_error_text(XML_NO_MEMORY), ZOP_MEMORY_INSUFFICIENT);
   }
   const VEM_UC* const reason =
       parser.status == XML_DOCUMENT_PARSED ? xzop_error_text(XML_INVALID_DOCUMENT) : parser.message;
@@ -163,14 +167,16 @@ void zop_install_xml() {
   zop_receive_handlers.xml = [](ReceivedContainer& container) {
     const ZOP_RC rc =
         xzop_import(container.handle, container.descriptor, container.id, container.length);
-    return rc == ZOP_OK ? ZOPGET_OK : ZOPGET_BAD_PARAMETER;
+    return rc == ZOP_OK                    ? ZOPGET_OK
+           : rc == ZOP_MEMORY_INSUFFICIENT ? ZOPGET_NO_MEMORY
+                                           : ZOPGET_BAD_PARAMETER;
   };
 }
 
 ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 argument) {
   if (id != kIdXmlDocument || descriptor == nullptr) return ZOP_FAILURE;
   const xml::Owner<xzop_import_ctx, xzop_import_free> context(xzop_import_create(0, kXmlHeap));
-  if (!context) return refuse(xzop_error_text(XML_NO_MEMORY));
+  if (!context) return refuse(xzop_error_text(XML_NO_MEMORY), ZOP_MEMORY_INSUFFICIENT);
   context->descriptor = descriptor;
 
   XMLParser& parser = *context->parser;
@@ -181,7 +187,7 @@ ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 argum
   parser.quiet = !xzop_is_traced(2);  // or good documents would fill a trace that nobody asked for
   const XMLTag* const root = read_root(parser, stream);
   const ConnectionRef connection = {handle, descriptor->serial};
-  if (root == nullptr) return refuse_without_root(parser, connection.get());
+  if (root == nullptr) return refuse_without_root(parser, stream, connection.get());
 
   ZopValueInfo value;
   const bool by_name = xzop_find_parameter(context.get(), root, descriptor, &value);

@@ -330,7 +330,6 @@ TEST_F(XmlOnTheWire, AnImportSurvivesWithoutMemory) {
   const Bytes rest = big_endian_16(kIdXmlDocument) + packed(compressed("<q xmlns='u' a='b'>")) +
                      plain(text) + container(kIdXmlDocument);
   ZOP_RC rc;
-  u32 blocks_not_grown = 0;
   for (u64 n = 1;; ++n) {
     ScriptedTransport partner(30000);
     partner.serve(rest);
@@ -348,11 +347,9 @@ TEST_F(XmlOnTheWire, AnImportSurvivesWithoutMemory) {
       failed = failing.happened();
     }
     EXPECT_TRUE(place.text() == (rc == ZOP_OK ? "old<q xmlns='u' a='b'>" + text : "old")) << n;
-    if (rc == ZOP_MEMORY_INSUFFICIENT) ++blocks_not_grown;
+    EXPECT_EQ(rc, failed ? ZOP_MEMORY_INSUFFICIENT : ZOP_OK) << n;
     if (!failed) break;
   }
-  EXPECT_EQ(rc, ZOP_OK);
-  EXPECT_EQ(blocks_not_grown, 1u);
 }
 
 TEST_F(XmlOnTheWire, TheTraceFollowsTheStream) {

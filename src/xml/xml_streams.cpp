@@ -26,11 +26,18 @@ bool send_pieces(XMLWrite* writer, u8* bytes, u32 length) {
   return true;
 }
 
-bool read_into(XMLBuffer* buffer, ZOP_HANDLE handle, u32 length) {
+// Whether it has room for so many more bytes.
+bool reserve(XMLBuffer* buffer, xzop_read_ctx& stream, u64 bytes) {
+  stream.lacks_memory = !XMLBufferReserve(buffer, bytes);
+  return !stream.lacks_memory;
+}
+
+bool read_into(XMLBuffer* buffer, xzop_read_ctx& stream, u32 length) {
   if (XMLBufferGetUsed(buffer) + length > kXmlLongestDocument) return false;
   while (length != 0) {
     const u32 count = std::min(length, kReadSlice);
-    if (!XMLBufferReserve(buffer, count) || ox_zopread(handle, buffer->write, count) != ZOPIO_OK) {
+    if (!reserve(buffer, stream, count) ||
+        ox_zopread(stream.handle, buffer->write, count) != ZOPIO_OK) {
       return false;
     }
     buffer->write += count;
@@ -39,26 +46,27 @@ bool read_into(XMLBuffer* buffer, ZOP_HANDLE handle, u32 length) {
   return true;
 }
 
-bool read_plain_piece(XMLReader& reader, ZOP_HANDLE handle, u32 length) {
-  if (!read_into(reader.buffer, handle, length)) return false;
+bool read_plain_piece(XMLReader& reader, xzop_read_ctx& stream, u32 length) {
+  if (!read_into(reader.buffer, stream, length)) return false;
   if (xzop_is_traced(2)) xzop_trace_line(u"XML READ (0x%x)\n", length);
-  return EndCheck(handle, kIdXmlBytes) == ZOPGET_OK;
+  return EndCheck(stream.handle, kIdXmlBytes) == ZOPGET_OK;
 }
 
 // Callers rely on: the first must not be empty.
-bool read_compressed_piece(XMLReader& reader, ZOP_HANDLE handle, u32 length) {
+bool read_compressed_piece(XMLReader& reader, xzop_read_ctx& stream, u32 length) {
   if (reader.staging == nullptr) {
     const u32 size = std::min(length, kReadSlice);
     reader.staging = XMLBufferCreate(size, size, reader.mode);
   }
   if (reader.staging == nullptr) {
+    stream.lacks_memory = length != 0;
     xzop_report(kReader, u"XML READ ERROR: can't create temporary buffer\n");
     return false;
   }
   XMLBufferReset(reader.staging);
-  if (!read_into(reader.staging, handle, length)) return false;
+  if (!read_into(reader.staging, stream, length)) return false;
   if (xzop_is_traced(2)) xzop_trace_line(u"XML READ COMPRESSD (0x%x)\n", length);
-  if (EndCheck(handle, kIdXmlCompressed) != ZOPGET_OK) return false;
+  if (EndCheck(stream.handle, kIdXmlCompressed) != ZOPGET_OK) return false;
   if (const XMLCodecResult failure = xzop_decompress(reader.buffer, reader.staging, false)) {
     xzop_report(kReader, u"XML READ ERROR: decompressing failed (%d)\n", failure);
     return false;
@@ -73,8 +81,10 @@ bool read_container(XMLReader& reader, xzop_read_ctx& stream, const ContainerHea
     stream.is_cut = true;
     return Skip(handle, &head) == ZOPGET_OK;
   }
-  if (head.id() == kIdXmlBytes) return read_plain_piece(reader, handle, head.length());
-  if (head.id() == kIdXmlCompressed) return read_compressed_piece(reader, handle, head.length());
+  if (head.id() == kIdXmlBytes) return read_plain_piece(reader, stream, head.length());
+  if (head.id() == kIdXmlCompressed) {
+    return read_compressed_piece(reader, stream, head.length());
+  }
   if (head.id() < kIdXmlMark || head.id() > kIdXmlLastPart) return false;
   if (EndCheck(handle, head.id()) == ZOPGET_OK) return true;
   xzop_report(kReader, u"XML READ ERROR: end check\n");
@@ -115,7 +125,7 @@ i64 xmlread_onebuf(XMLReader* reader, const u8*** /*cursor*/, const u8** /*end*/
   XMLBuffer* const buffer = reader->buffer;
   auto* const stream = static_cast<xzop_read_ctx*>(reader->context);
   if (buffer == nullptr || stream == nullptr || !read_stream(*reader, *stream) ||
-      !XMLBufferReserve(buffer, kXmlZerosBehind)) {
+      !reserve(buffer, *stream, kXmlZerosBehind)) {
     return -1;
   }
   XMLReadSetEnd(reader);

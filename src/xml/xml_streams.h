@@ -25,6 +25,7 @@ struct xzop_read_ctx {
   // Once the buffer holds so many bytes, all further pieces are skipped.
   u64 enough = UINT64_MAX;
   bool is_cut = false;
+  bool lacks_memory = false;  // which is why a read has failed
 };
 
 // The read function for a reader with a buffer and such a context. Its one window is the whole
