@@ -439,6 +439,41 @@ TEST_P(EveryProgram, CallsBackToACallerThatServesByName) {
   EXPECT_EQ(sum, (Sum{ZOP_OK, 42}));
 }
 
+// What a caller serves meanwhile neither counts as a call of its own nor ends one.
+TEST_P(EveryProgram, LeavesItsCallersTurnAloneWhenItCallsForTransactionIds) {
+  static const VEM_UC* called_back;
+  const auto call_back = [](ZOP_HANDLE connection) {
+    VEM_UC* exception;
+    if (const ZOP_RC rc = ZopGetDataU(connection, nullptr, nullptr)) return rc;
+    EXPECT_EQ(ZopCallReceiveU(connection, called_back, nullptr, nullptr, nullptr, &exception),
+              ZOP_OK);
+    EXPECT_EQ(add(connection, 1, 2, u"Z_BY_NAME"), (Sum{ZOP_OK, 3}));
+    return ZopSendDataU(connection, nullptr, nullptr);
+  };
+  ZopInstallFunctionU(u"Z_CALL_BACK", call_back, nullptr);
+  for (const VEM_UC* const function : {u"API_CREATE_TID", u"API_CLEAR_TID"}) {
+    SCOPED_TRACE(narrow(called_back = function));
+    Site site;
+    const ZOP_HANDLE connection = site.connect(GetParam(), "LCHECK=0");
+    VEM_UC name[ZOP_NAME_UNITS], *exception;
+    ASSERT_EQ(ZopCallReceiveU(connection, u"Z_CALL_BACK", nullptr, nullptr, nullptr, &exception),
+              ZOP_CALL);
+    ASSERT_EQ(ZopGetNameU(connection, name), ZOP_OK);
+    ASSERT_EQ(serve_add(connection), ZOP_OK);
+    ZOP_RC rc = ZOP_RETRY;
+    for (int i = 0; i < 10'000 && rc == ZOP_RETRY; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      rc = ZopListenU(connection);
+    }
+    ASSERT_EQ(rc, ZOP_OK);
+    ASSERT_EQ(ZopReceiveU(connection, nullptr, nullptr, &exception), ZOP_OK);
+    EXPECT_EQ(ZopListenU(connection), ZOP_RETRY);
+    if (GetParam() != kRegistered) {
+      EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+    }
+  }
+}
+
 TEST_P(EveryProgram, TellsWhyItAborts) {
   const auto give_up = [](ZOP_HANDLE connection) -> ZOP_RC {
     ZopGetDataU(connection, nullptr, nullptr);

@@ -102,7 +102,7 @@ ZOP_RC zop_dest_confirm_handler(ZOP_HANDLE handle) {
   set_text(tid, is_unset(call_id) ? text_of(sent_tid) : text_of(call_id));
   confirm_unit(*thread, tid, handle);
   if (connection.get() == nullptr) return ZOP_INVALID_HANDLE;  // a callback has closed it
-  zop_count_calls(handle, kNoCallPending);
+  zop_await_confirmation(handle, false);
   return ZopSendDataU(handle, parameters, nullptr);
 }
 

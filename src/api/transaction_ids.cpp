@@ -69,7 +69,7 @@ ZOP_RC ZopCreateLocalTransIDU(VEM_UC tid[ZOP_TID_LENGTH]) {
 
 ZOP_RC zop_create_tid_handler(ZOP_HANDLE handle) {
   if (const ZOP_RC rc = ZopGetDataU(handle, nullptr, nullptr)) return rc;
-  zop_count_calls(handle, kCallSent);
+  zop_await_confirmation(handle, true);
   TidText tid;
   make_tid(tid);
   const ZOP_PARAMETER exporting[] = {text_parameter(u"TID", tid), {}};

@@ -300,7 +300,7 @@ ZOP_RC zop_dest_ship_handler(ZOP_HANDLE handle) {
   const ConnectionRef connection = zop_connection_ref(handle);
   if (const ZOP_RC rc = ZopGetDataU(handle, parameters, tables.entries)) return rc;
   if (connection.get() == nullptr) return ZOP_INVALID_HANDLE;
-  zop_count_calls(handle, kCallSent);
+  zop_await_confirmation(handle, true);
 
   const ITAB_H data = tables.entries[0].ithandle;
   const ITAB_H state = tables.entries[1].ithandle;

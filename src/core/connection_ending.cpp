@@ -97,3 +97,9 @@ void zop_count_calls(ZOP_HANDLE handle, CallCount change) {
     --pending;
   }
 }
+
+void zop_await_confirmation(ZOP_HANDLE handle, bool awaited) {
+  const ZopCntl* const connection = zop_get_cntl(handle);
+  if (connection == nullptr || connection->role == kRoleClient) return;
+  zop_count_calls(handle, awaited ? kCallSent : kNoCallPending);
+}

@@ -18,3 +18,7 @@ void zopAbort_ex(ZOP_HANDLE handle, const VEM_UC* text, const VEM_UC* file, i32 
 // Counts the calls whose reply is still to come; the count never falls below 0.
 enum CallCount : u32 { kNoCallPending = 0, kCallSent = 1, kCallAnswered = 2 };
 void zop_count_calls(ZOP_HANDLE handle, CallCount change);
+
+// A server stays with a caller that has a transaction's id from it, until that is confirmed: it
+// counts as a call. A client may serve such calls too, but awaits only the replies to its own.
+void zop_await_confirmation(ZOP_HANDLE handle, bool awaited);
