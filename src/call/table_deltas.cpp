@@ -240,5 +240,5 @@ u32 delta_real_length(ZOP_HANDLE handle, u32 id, DELTA_HEAD* head) {
             runtime_data_offset(type), result, used, length);
   const LockGuard guard(lock);
   head->info.va_ulen |= 1;
-  return head->info.ulen = used;
+  return head->info.ulen = length == table_of(head)->line_width ? used : 0;
 }

@@ -129,7 +129,7 @@ u32 delta_unlink_leaf(ZOP_HANDLE handle, ZOP_HANDLE other);
 // The state of an object at this moment; none for an id that has never been given.
 std::optional<DeltaObject> get_object_by_handle(ZOP_HANDLE handle, u32 id);
 
-// Where the last field of the table's lines ends; 0 when that is not known.
+// Where the last field of the table's lines ends; 0 when they go whole.
 u32 delta_real_length(ZOP_HANDLE handle, u32 id, DELTA_HEAD* head);
 
 // Objects whose tables are gone never take memory. With this switch the trace tells when the

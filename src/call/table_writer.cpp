@@ -187,14 +187,16 @@ IoCode put_pieces(const ZopCntl& connection, const TABH* table, TABH* pieces, u3
 
 // ---- What stands in front of the lines ----------------------------------------------------------
 
-u32 used_length_of(const ZopCntl& connection, const ZopTypeDescription& description,
+// Without the padding behind the last field; 0 when lines go whole. Those of a wider table hold
+// more than this program knows.
+u32 used_length_of(const ZopCntl& connection, const ZopTypeDescription& description, u32 width,
                    TextView name) {
   u32 total = 0;
   u32 used = 0;
   const Layout layout = layout_for(connection.format.char_size);
   if (layout == kWideLayout) return 0;  // its lines are longer than both
   zop_type_lengths(layout, zop_described_structure(description), &total, &used);
-  if (used == 0 || used >= total) return 0;
+  if (used == 0 || used >= total || total != width) return 0;
   ZOP_TRACE(connection, u"T %.*s GetRealLength returns %d, usedLen %d totalLen %d\n",
             units_in(name), name.data(), 0, used, total);
   return used;
@@ -237,7 +239,8 @@ IoCode zop_send_tables(ZopCallCtx* context, const VEM_UC* name, const VEM_UC* na
   DELTA_INFO info = record ? *record : DELTA_INFO{};
   u32 line_code = 0;
   zop_type_resolve(line_type, &line_code, &info.XTYP);
-  info.ulen = description ? used_length_of(*connection, *description, name_text) : 0;
+  info.ulen =
+      description ? used_length_of(*connection, *description, table->line_width, name_text) : 0;
   info.va_ulen = 1;
   if (record) *record = info;
 
