@@ -97,9 +97,9 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  * Connection  closed after a failure, unless nothing was read.
  * A table that is kept saves traffic: later calls may bring only its changes, and then get the same
  * table again, with a newitab of 0. So change or delete it only between the data and the answer of
- * a call, or when the connection has ended; a call that finds it gone fails. It is then one table
- * with the caller's: each message takes the changes of one to the other, be it a parameter or not.
- */
+ * a call, or when the connection has ended; a call that finds it gone fails, and so does one whose
+ * function declares lines that it cannot have. It is then one table with the caller's: each message
+ * takes the changes of one to the other, be it a parameter or not. */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 

@@ -49,16 +49,11 @@ EntryWidths widths_of(const ZopCntl& connection, const ZopValueInfo& value) {
   return {plan.length(kOwnLayout), least, std::max(least, value.capacity)};
 }
 
-bool is_number(u32 type) {
-  return type == ZOPTYPE_BCD || type == ZOPTYPE_FLOAT || type == ZOPTYPE_INT ||
-         type == ZOPTYPE_INT2 || type == ZOPTYPE_INT1;
-}
-
 u32 width_of_new_table(const ZopCntl& connection, const ZopRecvDesc& descriptor,
                        EntryWidths widths) {
   const u32 sent = descriptor.line_length;
   // Lines of another length are then refused.
-  if (is_number(descriptor.line_type) && widths.own != 0) return widths.own;
+  if (!may_differ_in_length(descriptor.line_type) && widths.own != 0) return widths.own;
   if (connection.format.char_size == sizeof(VEM_UC)) {
     return std::max(sent == 0 ? widths.own : sent, widths.least);
   }
@@ -74,6 +69,13 @@ u32 width_of_new_table(const ZopCntl& connection, const ZopRecvDesc& descriptor,
 bool is_too_wide(u32 width, u32 declared) {
   constexpr u64 kMostTimes = 8, kAlwaysAllowed = 4096;
   return declared != 0 && width > std::max(kMostTimes * declared, kAlwaysAllowed);
+}
+
+// Of a table that an earlier call has brought, perhaps for a function that knows it otherwise.
+bool suits(ITAB_H table, u32 type, EntryWidths widths) {
+  const u32 width = ItLengU(table);
+  if (!may_differ_in_length(type) && widths.own != 0) return width == widths.own;
+  return width >= widths.least && !is_too_wide(width, widths.declared);
 }
 
 void set_record_width(ITAB_H table, u32 declared) {
@@ -147,7 +149,7 @@ GetCode link_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
     return ZOPGET_OK;
   }
   const EntryWidths widths = widths_of(connection, value);
-  if (has_new_table(descriptor) || (table && ItLengU(table) < widths.least)) {
+  if (has_new_table(descriptor) || (table && !suits(table, value.type, widths))) {
     return partner_fault(handle, u"CALL_FUNCTION_OBJECT_ID", {descriptor.delta_id});
   }
   if (table) set_record_width(table, widths.declared);

@@ -204,14 +204,49 @@ TEST_F(TableReader, AServersTableIsNotManyTimesWiderThanDeclared) {
   }
 }
 
-TEST_F(TableReader, ANumberHasItsLengthOnBothSides) {
-  for (const VEM_UC role : {kRoleClient, kRoleServer}) {
-    for (const u32 width : {3, 8}) {
-      connect(role);
-      for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
-      want_table(u"T", ZOPTYPE_INT, 4);
-      EXPECT_EQ(receive(kUnicode.table(u"T", width, 0)), RCV_OK);
-      EXPECT_EQ(receive(kUnicode.table(u"T", width, 1) + plain({Bytes(width)})), RCV_BAD_PARAMETER);
+// Each function may know a table that was kept under another length, or as another type.
+TEST_F(TableReader, AKeptTableHasToSuitEachFunctionThatGetsIt) {
+  const struct {
+    u32 width, type, declared;
+    ReceiveResult result;
+  } cases[] = {
+      {4096, ZOPTYPE_BYTE, 8, RCV_OK},
+      {4097, ZOPTYPE_BYTE, 8, RCV_SYSTEM_FAILURE},
+      {2'000'000'000, ZOPTYPE_BYTE, 8, RCV_SYSTEM_FAILURE},
+      {7, ZOPTYPE_BYTE, 8, RCV_SYSTEM_FAILURE},
+      {100'000, ZOPTYPE_BYTE, 0, RCV_OK},
+      {4, ZOPTYPE_INT, 4, RCV_OK},
+      {8, ZOPTYPE_INT, 4, RCV_SYSTEM_FAILURE},
+  };
+  const auto name = container(kIdTableName, kUnicode.text(u"T"));
+  for (const auto& [width, type, declared, result] : cases) {
+    connect(kRoleServer);
+    for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
+    ZOP_TABLE& entry = want_table(u"T", ZOPTYPE_BYTE, 0);
+    entry.itmode = ZOP_ITMODE_KEEPALIVE;
+    const auto request = container(kIdDeltaRequest, numbers({1}));
+    ASSERT_EQ(receive(kUnicode.table(u"T", width, 0, request)), RCV_OK);
+    entry = {u"T", 1, type, declared};
+    EXPECT_EQ(receive(name + container(kIdTableObject, numbers({1}))), result)
+        << width << ' ' << type << ' ' << declared;
+  }
+}
+
+TEST_F(TableReader, NumbersAndDatesHaveTheirLengthOnBothSides) {
+  const struct {
+    u32 type, declared;
+  } cases[] = {{ZOPTYPE_INT, 4}, {ZOPTYPE_NUM, 8}, {ZOPTYPE_DATE, 16}};
+  for (const auto& [type, declared] : cases) {
+    for (const VEM_UC role : {kRoleClient, kRoleServer}) {
+      for (const u32 width : {declared - 2, declared + 4}) {
+        SCOPED_TRACE(testing::Message() << type << ' ' << char(role) << ' ' << width);
+        connect(role);
+        for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
+        want_table(u"T", type, declared);
+        EXPECT_EQ(receive(kUnicode.table(u"T", width, 0)), RCV_OK);
+        EXPECT_EQ(receive(kUnicode.table(u"T", width, 1) + plain({Bytes(width)})),
+                  RCV_BAD_PARAMETER);
+      }
     }
   }
 }

@@ -78,6 +78,13 @@ constexpr u32 fitting_length(u32 code, u32 length) {
   // clang-format on
 }
 
+// Whether a value may arrive shorter or longer than its place. Of any other, a part would be
+// another value: 2024 is no year of 202402.
+constexpr bool may_differ_in_length(u32 code) {
+  return code == ZOPTYPE_CHAR || code == ZOPTYPE_BYTE || code == ZOPTYPE_PADDING ||
+         code == ZOPTYPE_WIDE_2 || code == ZOPTYPE_WSTRING || code == ZOPTYPE_STRUCTURE;
+}
+
 // Values of these types are addresses: no partner may choose one, and none may leave the process.
 constexpr bool holds_address(u32 code) {
   switch (code) {

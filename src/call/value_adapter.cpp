@@ -100,18 +100,10 @@ ValueAdapter::ValueAdapter(const ZopCntl& connection, const ZopValueInfo& value)
 }
 
 bool ValueAdapter::accepts(u32 length) const {
-  switch (type_) {
-    case ZOPTYPE_CHAR:
-    case ZOPTYPE_BYTE:
-    case ZOPTYPE_PADDING:
-    case ZOPTYPE_WIDE_2:
-    case ZOPTYPE_WSTRING:
-    case ZOPTYPE_STRUCTURE:
-      return true;
-    default:  // exactly as many characters or bytes
-      return u64{length} * kUnit ==
-             u64{capacity_} * (is_text_type(type_) ? connection_.format.char_size : kUnit);
-  }
+  if (may_differ_in_length(type_)) return true;
+  // Exactly as many characters or bytes.
+  return u64{length} * kUnit ==
+         u64{capacity_} * (is_text_type(type_) ? connection_.format.char_size : kUnit);
 }
 
 GetCode ValueAdapter::check(u32 length) const {
@@ -126,9 +118,7 @@ GetCode ValueAdapter::length_mismatch(u32 length) const {
   return ZOPGET_BAD_PARAMETER;
 }
 
-bool ValueAdapter::fills_target() const {
-  return !in_place_ || type_ != ZOPTYPE_WSTRING;
-}
+bool ValueAdapter::fills_target() const { return !in_place_ || type_ != ZOPTYPE_WSTRING; }
 
 void ValueAdapter::fill(u8* target, u32 count) const {
   const u32 whole_units = count - count % kUnit;
