@@ -4,7 +4,9 @@
 
 #include <string>
 
+#include "platform/libraries.h"
 #include "platform/platform.h"
+#include "text/system_names.h"
 #include "trace/trace.h"
 
 namespace shared_libraries_test {
@@ -44,6 +46,15 @@ TEST(SharedLibraries, RefuseWhatCannotBeLoaded) {
   for (int i = 0; i < 32; ++i) ASSERT_EQ(DlLoadLib(u"libm.so.6", &handle), DL_OK);
   EXPECT_EQ(DlLoadLib(u"libm.so.6", &handle), DL_NO_FREE_HANDLE);
   EXPECT_EQ(handle, -1);
+}
+
+TEST(SharedLibraries, MayHaveLongPaths) {
+  void* const module = platform::open_library("libm.so.6");
+  const std::string path = std::string(300, '/') + platform::library_path(module);
+  int handle;
+  EXPECT_EQ(DlLoadLib(text_from_system(path).c_str(), &handle), DL_OK);
+  EXPECT_EQ(DlUnloadLib(&handle), DL_OK);
+  platform::close_library(module);
 }
 
 TEST(SharedLibraries, StayLoadedWhenTheSystemRefuses) {
