@@ -64,6 +64,10 @@ void write_last_error(ZOP_HANDLE handle) {
   zop_error_file_printf(handle, kFrame);
 }
 
+[[noreturn]] void abort_after_report(const VEM_UC* key) {
+  zop_abort_process(key, zop_saved_error_texts() ? "the lines above" : "dev_zop.trc");
+}
+
 }  // namespace
 
 TextView zop_module_of(TextView source_id) {
@@ -87,9 +91,13 @@ void zop_application_error_box(const VEM_UC* function, const VEM_UC* error_key, 
                                const VEM_UC* source_id, const VEM_UC* const* parameters,
                                u32 parameter_count) {
   // Damaged memory raises again when the connections give theirs back.
-  if (std::exchange(reporting, true)) zop_abort_process(error_key, "dev_zop.trc");
+  if (std::exchange(reporting, true)) abort_after_report(error_key);
   struct Report {  // the program's hook may throw
-    ~Report() { reporting = false; }
+    Report() { zop_save_error_texts(true); }
+    ~Report() {
+      zop_save_error_texts(false);
+      reporting = false;
+    }
   } report;
 
   const ZOP_HANDLE handle = ZopGetLastErrorHandle();
@@ -104,5 +112,5 @@ void zop_application_error_box(const VEM_UC* function, const VEM_UC* error_key, 
   zop_error_printf(handle, u"********************************************* aborting process.\n\n");
   zopStackTrace(error_key);
   zop_close_error_file();
-  zop_abort_process(error_key, "dev_zop.trc");
+  abort_after_report(error_key);
 }

@@ -173,6 +173,17 @@ TEST_F(LibraryStart, ARuntimeErrorInAnyThreadIsReportedAndEndsTheProcess) {
                         "zopStackTrace CODEPAGE_GONE"});
 }
 
+TEST_F(LibraryStart, AReportThatTheDiskDoesNotTakeGoesToStandardError) {
+  std::filesystem::remove(folder.path / "dev_zop.trc");
+  std::filesystem::create_symlink("/dev/full", folder.path / "dev_zop.trc");
+  const auto fail = [] {
+    ZopProcessAttach(nullptr);
+    ox_zenuk(u"call", u"CODEPAGE_GONE", 1, u"plain");
+  };
+  EXPECT_EXIT(fail(), KilledBySignal(SIGABRT),
+              "VEM error code : CODEPAGE_GONE(.|\n)*the report is in the lines above");
+}
+
 TEST_F(LibraryStart, TheReportNeedsNoStartAndSurvivesAnErrorInsideItself) {
   const auto fail = [] {
     ZopProcessAttach(nullptr);

@@ -12,6 +12,7 @@
 #include "platform/threads.h"
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
+#include "text/utf8_streams.h"
 #include "trace/call_stack_dump.h"
 #include "trace/trace_components.h"
 #include "trace/trace_files.h"
@@ -30,6 +31,9 @@ struct ErrorFile {
 
 constinit platform::Lock lock = {};  // guards the file
 constinit ErrorFile file = {};
+// Of the calling thread's texts.
+thread_local constinit bool must_not_be_lost = false;
+thread_local constinit bool on_standard_error = false;
 
 void open_with_header() {
   file.stream = fopenU(file.name, u"a");
@@ -44,10 +48,16 @@ void write(const VEM_UC* text) {
   const auto thread = log_files::thread_number();
   const platform::LockGuard guard(lock);
   zop_open_error_file();
-  if (file.stream == nullptr) return;
-  log_files::write_time_line(file.stream, &file.last_second);
-  fprintfU16(file.stream, u"T:%s %s", thread.data(), text);
-  std::fflush(file.stream);
+  bool is_written = false;
+  if (file.stream != nullptr) {
+    log_files::write_time_line(file.stream, &file.last_second);
+    fprintfU16(file.stream, u"T:%s %s", thread.data(), text);
+    is_written = std::fflush(file.stream) == 0;
+  }
+  if (is_written || !must_not_be_lost) return;
+  on_standard_error = true;
+  fputsU16(text, stderr);
+  std::fflush(stderr);
 }
 
 // The developer trace keeps its stream for good, and so cannot share one that is closed at times.
@@ -97,6 +107,13 @@ void zop_close_error_file() {
   const platform::LockGuard guard(lock);
   if (file.stream != nullptr) std::fclose(std::exchange(file.stream, nullptr));
 }
+
+void zop_save_error_texts(bool save) {
+  must_not_be_lost = save;
+  on_standard_error = false;
+}
+
+bool zop_saved_error_texts() { return on_standard_error; }
 
 void zop_error_file_exit() {
   const platform::LockGuard guard(lock);

@@ -1,6 +1,7 @@
 // error_file.h
 // dev_zop.trc: the errors of all threads, each with the number of its thread. Any thread may call
-// at any time, also while the process ends. A text that cannot be written is lost.
+// at any time, also while the process ends. A text that cannot be written is lost, unless
+// the thread saves its texts.
 #pragma once
 
 #include "platform/types.h"
@@ -18,6 +19,10 @@ template <class... A>
 void zop_error_printf(ZOP_HANDLE handle, Format<A...> format, A... arguments) {
   unchecked::zop_error_printf(handle, format, arguments...);
 }
+
+// From now on, what the file does not take from the calling thread goes to standard error.
+void zop_save_error_texts(bool save);
+bool zop_saved_error_texts();  // whether that has happened
 
 // Before the process ends on a fatal error: the text and the calling thread's stack. From then on
 // the developer trace writes into the error file. Nothing when it has a file already.
