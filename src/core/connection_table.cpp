@@ -35,14 +35,16 @@ u32 last_serial;    // outlasts an unload, as references to connections may
 
 constexpr ZOP_HANDLE first_handle_of(u32 group) { return group << kSlotBits | 1; }
 
-bool is_free(ZOP_HANDLE handle) {
+bool is_unused(ZOP_HANDLE handle) {
   const ZopCntl* block = zop_get_cntl_any(handle);
-  return block && !block->in_use && !zop_is_held_back(handle);
+  return block && !block->in_use;
 }
+bool is_free(ZOP_HANDLE handle) { return is_unused(handle) && !zop_is_held_back(handle); }
 
-ZOP_HANDLE lowest_free_handle() {
+// Of those that pass; 0 without one.
+ZOP_HANDLE lowest_handle(bool (*passes)(ZOP_HANDLE)) {
   for (ZOP_HANDLE handle = 1; handle < first_handle_of(groups_in_use); ++handle) {
-    if (is_free(handle)) return handle;
+    if (passes(handle)) return handle;
   }
   return 0;
 }
@@ -72,7 +74,9 @@ void set_defaults(ZopCntl& connection, const CodePage& own_code_page) {
 ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   const LockGuard guard(table_lock);
   ZOP_HANDLE handle = is_free(cursor) ? cursor : add_group();
-  if (handle == 0) handle = lowest_free_handle();
+  if (handle == 0) handle = lowest_handle(is_free);
+  // Hundreds of threads that open nothing can hold back all that are left.
+  if (handle == 0 && groups_in_use == kMaxGroups) handle = lowest_handle(is_unused);
   ZopCntl* const block = zop_get_cntl_any(handle);
   if (!block) return 0;
 
@@ -85,7 +89,7 @@ ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   set_defaults(connection, own_code_page);
   connection.in_use = true;
 
-  cursor = is_free(handle + 1) ? handle + 1 : lowest_free_handle();
+  cursor = is_free(handle + 1) ? handle + 1 : lowest_handle(is_free);
   return handle;
 }
 

@@ -71,6 +71,16 @@ TEST_F(ConnectionTable, AThreadThatNeverOpensHoldsOnlyTheLastFreedHandlesBack) {
   }).join();
 }
 
+TEST_F(ConnectionTable, HandlesThatAreHeldBackAreGivenBeforeAnOpenFails) {
+  const Handles all = take(connection_table::kMaxGroups * connection_table::kSlots);
+  EXPECT_EQ(open_new(), 0u);
+  std::jthread([&] {
+    give_back(all[7]);
+    give_back(all[4711]);
+    std::jthread([&] { EXPECT_EQ(take(3), (Handles{all[7], all[4711], 0})); }).join();
+  }).join();
+}
+
 TEST_F(ConnectionTable, InventedHandlesHaveNoBlock) {
   EXPECT_EQ(zop_get_cntl_any(1), nullptr);
   take(31);

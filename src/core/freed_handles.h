@@ -1,7 +1,7 @@
 // freed_handles.h
 // The handles of connections that the library has freed. The program may not know of that and close
 // them in its turn, so no other connection gets one before the thread that was told of the failure
-// has closed it, opens or accepts anew, or ends.
+// has closed it, opens or accepts anew, or ends. Only a full table gives such a handle earlier.
 #pragma once
 
 #include "platform/types.h"
