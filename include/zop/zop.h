@@ -44,8 +44,9 @@
  * other threads than the main one have used it, it may stay in memory until the process ends.
  * Close all connections first: an unloading does not.
  *
- * Fork. When a process with one thread forks, both sides may go on using their tables. The child of
- * a process with several threads must call nothing of the library before it starts another program.
+ * Fork. When a process with one thread forks, both sides may go on using their tables. Connections
+ * stay the parent's: closed by the child, they end for both. The child of a process with several
+ * threads must call nothing of the library before it starts another program.
  */
 #ifndef ZOP_ZOP_H
 #define ZOP_ZOP_H
