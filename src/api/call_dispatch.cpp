@@ -11,7 +11,8 @@ namespace {
 ZOP_RC read_and_find(ZOP_HANDLE handle, VEM_UC* name, ZOP_ONCALL* handler) {
   if (const ZOP_RC rc = zop_function_list_init()) return rc;
   if (const ZOP_RC rc = ox_ZopGetName(handle, name, kCallNameUnits)) return rc;
-  *handler = zop_find_handler(name, handle);
+  // A caller may use that name too, but it is no function's.
+  *handler = TextView(name) != ZOP_ANY_FUNCTION ? zop_find_handler(name, handle) : nullptr;
   return ZOP_OK;
 }
 

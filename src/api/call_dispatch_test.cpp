@@ -76,7 +76,7 @@ TEST_F(Dispatch, TellsTheCallerOfAnUnknownFunction) {
 TEST_F(Dispatch, TheFunctionForAllOthersLearnsEachName) {
   ZopInstallFunctionU(ZOP_ANY_FUNCTION, raise_own_name, nullptr);
   ZopInstallFunctionU(u"Z_WITHOUT_HANDLER", nullptr, nullptr);
-  for (const VEM_UC* function : {u"Z_ONE", u"Z_WITHOUT_HANDLER"}) {
+  for (const VEM_UC* function : {u"Z_ONE", u"Z_WITHOUT_HANDLER", ZOP_ANY_FUNCTION}) {
     send(function);
     EXPECT_EQ(ZopDispatchU(server), ZOP_OK);
     ASSERT_EQ(receive(), ZOP_EXCEPTION);
