@@ -95,11 +95,11 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  *             after a failure. The caller: those of ZOP_ITMODE_KEEPALIVE, and what it receives into
  *             strings (parameters.h), both also after a failure.
  * Connection  closed after a failure, unless nothing was read.
- * A table that is kept saves traffic: later calls may bring only its changes, and then get the same
- * table again, with a newitab of 0. So change or delete it only between the data and the answer of
- * a call, or when the connection has ended; a call that finds it gone fails, and so does one whose
- * function declares lines that it cannot have. It is then one table with the caller's: each message
- * takes the changes of one to the other, be it a parameter or not. */
+ * A table that is kept saves traffic: later calls may bring only its changes, and get the same
+ * table again, with a newitab of 0, or a copy if they declare another length. So change or delete
+ * it only between the data and the answer of a call, or when the connection has ended; a call that
+ * finds it gone fails, as does one that declares lines which it cannot have. It is then one with
+ * the caller's: each message takes changes of either to the other, parameter or not. */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 

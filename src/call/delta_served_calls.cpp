@@ -36,6 +36,12 @@ void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name) {
   known.object->brought_as = is_repeated ? 0 : hash_of(name);
 }
 
+bool delta_is_parameter(ZOP_HANDLE handle, u32 id) {
+  const LockGuard guard(lock);
+  const Registration known = find({handle, id});
+  return known && known.object->brought_in == known.registry->served_call;
+}
+
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name) {
   const ZopCntl* connection = active_connection(handle);
   if (!table || !connection || !connection->delta.registry) return;

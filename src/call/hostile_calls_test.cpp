@@ -15,11 +15,14 @@ class HostileCalls : public ReaderTest {
     connect(kRoleServer);
   }
 
-  ZOP_RC get_data(const Bytes& message, const ZOP_PARAMETER* values, ZOP_TABLE* entries) {
+  void announce(const Bytes& message) {
     transport->serve(container(kIdCall) + container(kIdFunctionName, bytes_of(u"F")) + message +
                      container(kIdEnd));
     VEM_UC name[ZOP_NAME_UNITS];
     EXPECT_EQ(ZopGetNameU(handle, name), ZOP_OK);
+  }
+  ZOP_RC get_data(const Bytes& message, const ZOP_PARAMETER* values, ZOP_TABLE* entries) {
+    announce(message);
     return ZopGetDataU(handle, values, entries);
   }
 };
@@ -54,6 +57,44 @@ TEST_F(HostileCalls, TwoEntriesNeverHoldOneTable) {
   connect(kRoleServer);
   EXPECT_EQ(get_data(twice + container(kIdLine), nullptr, entries), ZOP_FAILURE);
   EXPECT_EQ(entries[1].ithandle, nullptr);
+}
+
+TEST_F(HostileCalls, ADynamicReceiveKeepsNoTableThatTheAnswerDeletes) {
+  ZOP_TABLE entries[] = {ZOP_TABLE_PARAM(u"A", ZOPTYPE_BYTE, 1, nullptr),
+                         ZOP_TABLE_PARAM(u"B", ZOPTYPE_BYTE, 1, nullptr), ZOP_TABLE_END};
+  entries[1].itmode = ZOP_ITMODE_KEEPALIVE;
+  const auto choose = [](void* user, const VEM_UC* name, u32, ZOP_PARAMETER**, ZOP_TABLE** table) {
+    *table = static_cast<ZOP_TABLE*>(user) + (*name - u'A');
+    return i32{ZOP_TAKE_TABLE};
+  };
+  announce(kUnicode.table(u"A", 1, 0, container(kIdDeltaRequest, numbers({1}))) +
+           container(kIdTableName, bytes_of(u"B")) + container(kIdTableObject, numbers({1})));
+  EXPECT_EQ(ZopDynamicGetDataU(handle, choose, entries), ZOP_FAILURE);
+  EXPECT_EQ(entries[1].ithandle, nullptr);
+  ItDeleteU(entries[0].ithandle);
+}
+
+// Each entry is followed by a record of its own length.
+TEST_F(HostileCalls, ATableUnderTwoNamesOverrunsNoRecord) {
+  const Bytes line(100, 7);
+  const Bytes message = kUnicode.table(u"A", 100, 1, container(kIdDeltaRequest, numbers({1}))) +
+                        container(kIdLine, line) + container(kIdTableName, bytes_of(u"B")) +
+                        container(kIdTableObject, numbers({1}));
+  for (const u32 mode : {ZOP_ITMODE_BYREFERENCE, ZOP_ITMODE_KEEPALIVE, ZOP_ITMODE_BYVALUE}) {
+    connect(kRoleServer);
+    ZOP_TABLE entries[] = {ZOP_TABLE_PARAM(u"A", ZOPTYPE_BYTE, 8, nullptr),
+                           ZOP_TABLE_PARAM(u"B", ZOPTYPE_BYTE, 60, nullptr), ZOP_TABLE_END};
+    entries[1].itmode = mode;
+    ASSERT_EQ(get_data(message, nullptr, entries), ZOP_OK);
+    for (const ZOP_TABLE& entry : {entries[0], entries[1]}) {
+      Bytes record(100), expected(100);
+      std::fill_n(expected.begin(), entry.leng, 7);
+      ASSERT_EQ(ItCpyLineU(entry.ithandle, 1, record.data()), 0);
+      EXPECT_EQ(record, expected) << entry.leng;
+    }
+    const OwnedTable kept(mode == ZOP_ITMODE_KEEPALIVE ? entries[1].ithandle : nullptr);
+    EXPECT_EQ(ZopSendDataU(handle, nullptr, entries), ZOP_OK);
+  }
 }
 
 // A transport that needs no memory: all connections write into one place and read from it.

@@ -4,8 +4,10 @@
 #include <cstring>
 #include <span>
 
+#include "call/field_plan.h"
 #include "call/receive_reply.h"
 #include "call/table_deltas.h"
+#include "call/table_reader.h"
 #include "core/error_file.h"
 #include "tables/attempt.h"
 
@@ -45,11 +47,9 @@ void zop_expect_tables(ZOP_TABLE* tables) {
 
 bool zop_settle_tables(ZOP_TABLE* tables) {
   for (ZOP_TABLE& entry : entries(tables)) {
-    if (entry.newitab == kSharedByValue && copy_tab(&entry) != 0) return false;
-    if (is_second_name(entries(tables), entry)) {
-      if (copy_tab(&entry) != 0) return false;
-      if (entry.itmode == ZOP_ITMODE_KEEPALIVE) entry.newitab = kMadeToKeep;
-    }
+    if (entry.newitab != kSharedByValue && !is_second_name(entries(tables), entry)) continue;
+    if (copy_tab(&entry) != 0) return false;
+    if (entry.itmode == ZOP_ITMODE_KEEPALIVE) entry.newitab = kMadeToKeep;
   }
   return true;
 }
@@ -96,7 +96,8 @@ u32 copy_tab(ZOP_TABLE* entry) {
     zop_error_printf(0, u"ZOP: ERROR> %s ItAppLine failed", u"copy_tab");
     return RCV_NO_MEMORY;
   }
-  copy->record_width = original->record_width;
+  const u32 type_width = FieldPlan(entry->type, entry->leng).length(kOwnLayout);
+  copy->record_width = record_width(copy.get(), std::max(entry->leng, type_width));
   entry->ithandle = copy.release();
   entry->newitab = kMadeByValue;
   return 0;

@@ -106,6 +106,8 @@ void delta_call_arrived(ZOP_HANDLE handle);
 
 // The object has come as the table of that name.
 void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name);
+// Whether it has, under any name.
+bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 
 // For all tables of the reply, before the first is written. Changes reach the caller's copy of a
 // table, not its parameter of that name: so a table that the call has not brought under this name

@@ -78,10 +78,6 @@ bool suits(ITAB_H table, u32 type, EntryWidths widths) {
   return width >= widths.least && !is_too_wide(width, widths.declared);
 }
 
-void set_record_width(ITAB_H table, u32 declared) {
-  table->record_width = declared != 0 ? std::min(declared, table->line_width) : table->line_width;
-}
-
 GetCode make_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueInfo& value) {
   const EntryWidths widths = widths_of(connection, value);
   const u32 width = width_of_new_table(connection, descriptor, widths);
@@ -100,7 +96,7 @@ GetCode make_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
       return partner_fault(connection.handle, u"CALL_FUNCTION_CREATE_TABLE", {width},
                            ZOPGET_NO_MEMORY);
     }
-    set_record_width(table, widths.declared);
+    table->record_width = record_width(table, widths.declared);
     entry.ithandle = table;
     entry.newitab = entry.itmode == ZOP_ITMODE_KEEPALIVE ? kMadeToKeep
                     : entry.itmode == ZOP_ITMODE_BYVALUE ? kMadeByValue
@@ -149,12 +145,18 @@ GetCode link_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
     return ZOPGET_OK;
   }
   const EntryWidths widths = widths_of(connection, value);
-  if (has_new_table(descriptor) || (table && !suits(table, value.type, widths))) {
+  // Whoever holds it already may have records of another length.
+  const bool fits_holder = record_width(table, widths.declared) == table->record_width;
+  // Entries that the program hands out one by one never get a copy (zop_settle_tables).
+  const bool needs_copy = !fits_holder || (entry->itmode == ZOP_ITMODE_KEEPALIVE &&
+                                           delta_is_parameter(handle, descriptor.delta_id));
+  if (has_new_table(descriptor) || !suits(table, value.type, widths) ||
+      (descriptor.dynamic && needs_copy)) {
     return partner_fault(handle, u"CALL_FUNCTION_OBJECT_ID", {descriptor.delta_id});
   }
-  if (table) set_record_width(table, widths.declared);
   entry->ithandle = table;
-  entry->newitab = entry->itmode == ZOP_ITMODE_BYVALUE ? kSharedByValue : kProgramsTable;
+  const bool is_shared = entry->itmode != ZOP_ITMODE_BYVALUE && fits_holder;
+  entry->newitab = is_shared ? kProgramsTable : kSharedByValue;
   return ZOPGET_OK;
 }
 

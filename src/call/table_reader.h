@@ -3,7 +3,10 @@
 // (line_reader.h), and handing it over when all have come.
 #pragma once
 
+#include <algorithm>
+
 #include "call/receive_descriptor.h"
+#include "tables/table_records.h"
 
 // The length and the number of its lines. *phase tells whether any are to come.
 GetCode ox_zoptinfo(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, ReceivePhase* phase);
@@ -14,6 +17,11 @@ GetCode ox_zoptinfo(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, Rece
 // whether the table is complete; after a failure, which goes to *result, it is.
 bool tab_search_init(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 lines, u32 line_length,
                      DeltaMode mode, GetCode* result);
+
+// What ItCpyLineU and ItPutLineU copy of a line, for records of the declared length; 0: all.
+inline u32 record_width(const TABH* table, u32 declared) {
+  return declared != 0 ? std::min(declared, table->line_width) : table->line_width;
+}
 
 // Where a line of the descriptor's table goes, but for its address.
 ZopValueInfo line_value(const ZopRecvDesc& descriptor);

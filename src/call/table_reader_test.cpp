@@ -174,13 +174,13 @@ TEST_F(TableReader, AServersRecordsNeedNoMoreRoomThanItHasDeclared) {
   };
   expect_records_of(12);
 
-  // Another function may know it under another length.
+  // Another function may know it under another length, and then gets a copy.
   entry = {u"T", 1, ZOPTYPE_BYTE, 14};
-  ASSERT_EQ(
-      receive(container(kIdTableName, p.text(u"T")) + container(kIdTableObject, numbers({1}))),
-      RCV_OK);
+  const Bytes object = container(kIdTableObject, numbers({1}));
+  ASSERT_EQ(receive(container(kIdTableName, p.text(u"T")) + object), RCV_OK);
   ASSERT_EQ(entry.ithandle, table);
-  expect_records_of(14);
+  EXPECT_EQ(entry.newitab, 4u);
+  expect_records_of(12);
 }
 
 TEST_F(TableReader, AServersTableIsNotManyTimesWiderThanDeclared) {
