@@ -359,9 +359,9 @@ TEST_F(UnitTest, CannotBringOutOfAllProportionToItsSize) {
   };
   EXPECT_EQ(send_lines(20'000, 20), ZOP_OK);
   EXPECT_EQ(lines, 20'000u);
-  EXPECT_EQ(send_lines(3'000, 0), ZOP_OK);
-  EXPECT_EQ(lines, 3'000u);
-  EXPECT_EQ(send_lines(40'000, 0), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(send_lines(60'000, 0), ZOP_OK);
+  EXPECT_EQ(lines, 60'000u);
+  EXPECT_EQ(send_lines(150'000, 0), ZOP_SYS_EXCEPTION);
   EXPECT_EQ(lines, 0u);
 }
 

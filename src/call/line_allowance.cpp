@@ -6,10 +6,12 @@ GetCode allow_lines(const ZopCntl& connection, ZopRecvDesc& descriptor, u64 line
   ReplayAccount* const unit = connection.driver.play.account;
   const double arrived =
       unit ? unit->arrived : connection.statistics.read_bytes - descriptor.bytes_before;
-  const double expanded = unit ? 2.0 * static_cast<double>(unit->replayed) : 0;
+  const double allowed = unit ? kFreeUnitMemory + kUnitMemoryPerByte * arrived +
+                                    2.0 * static_cast<double>(unit->replayed)
+                              : kFreeLineMemory + kLineMemoryPerByte * arrived;
   u64& taken = unit ? unit->line_memory : descriptor.line_memory;
   const u64 memory = taken + lines * width;
-  if (static_cast<double>(memory) <= kFreeLineMemory + kLineMemoryPerByte * arrived + expanded) {
+  if (static_cast<double>(memory) <= allowed) {
     taken = memory;
     return ZOPGET_OK;
   }

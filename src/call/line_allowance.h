@@ -10,15 +10,18 @@
 // is the program's choice. And twice the expanded bytes of a compressed table, but for its first
 // line: the codec bounds them, and each character may double.
 //
-// The calls of a unit have been expanded once already. So all of them together may take that much
-// for the bytes that have brought the unit, and twice their own; and their compressed tables are
-// counted whole.
+// The calls of a unit have been expanded once already. So all of them together are charged to the
+// bytes that have brought the unit, and twice their own; and their compressed tables are counted
+// whole. What is compressed twice becomes very small, though: thousands of wide lines that differ
+// in a number come as 2 KB. So a unit may take more, which a partner could have by a longer call.
 #pragma once
 
 #include "call/receive_descriptor.h"
 
 constexpr u64 kFreeLineMemory = 4 << 20;
 constexpr u64 kLineMemoryPerByte = 2048;
+constexpr u64 kFreeUnitMemory = 64 << 20;
+constexpr u64 kUnitMemoryPerByte = 8192;
 
 // Counts so many lines of that width, or answers ZOPGET_NO_MEMORY and leaves a message.
 GetCode allow_lines(const ZopCntl& connection, ZopRecvDesc& descriptor, u64 lines, u32 width);
