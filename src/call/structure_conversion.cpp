@@ -10,6 +10,7 @@
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/value_dump.h"
+#include "tables/elementary_types.h"
 
 namespace {
 
@@ -199,6 +200,33 @@ bool may_end_early(u32 type) {
          type == ZOPTYPE_STRUCTURE || type == kNoLayoutThere;
 }
 
+u32 alignment_of(u32 type, Layout layout) {
+  if (!is_character_type(type)) return kBasicTypeTable[zop_type_to_runtime(type)].alignment;
+  return layout == kNarrowLayout ? 1 : layout == kWideLayout ? 4 : 2;
+}
+
+// An earlier version of the partner's structure has fewer fields, and ends with its padding. Where
+// that reaches into the next field, none of this has arrived.
+std::size_t without_padding(const FieldPlan& plan, Layout layout, std::size_t size) {
+  if (size >= plan.length(layout)) return size;
+  std::size_t arrived = size;
+  u64 end = 0;
+  u32 alignment = 1;
+  plan.for_each(layout, [&](const PlannedField& field) {
+    const u64 field_end = u64{field.partner_offset} + field.partner_length;
+    if (field_end > size) {
+      if (zop_type_align_up(end, alignment) == size) {
+        arrived = std::min<std::size_t>(size, field.partner_offset);
+      }
+      return false;
+    }
+    end = field_end;
+    alignment = std::max(alignment, alignment_of(field.type, layout));
+    return true;
+  });
+  return arrived;
+}
+
 // Runs convert(field) on the fields that begin within the size bytes which a partner of that layout
 // has sent and within the capacity here, up to the first failure.
 template <class Convert>
@@ -215,8 +243,8 @@ GetCode for_received_fields(const FieldPlan& plan, Layout layout, std::size_t si
 }
 
 GetCode from_own_layout(const ZopCntl& connection, const FieldPlan& plan, Source from, Target to) {
-  const Target received = to.first(std::min(from.size(), to.size()));
-  const bool is_short = received.size() < to.size();
+  const bool is_short = from.size() < to.size();
+  const Target received = is_short ? to.first(without_padding(plan, kOwnLayout, from.size())) : to;
   const bool converts = connection.format.needs_conversion || plan.holds_addresses();
   copy_bytes(from, to);
   if (!is_short && !converts) return ZOPGET_OK;
@@ -231,20 +259,21 @@ GetCode from_own_layout(const ZopCntl& connection, const FieldPlan& plan, Source
 }
 
 GetCode from_other_layout(const ZopCntl& connection, const FieldPlan& plan, Source from,
-                           Target to) {
+                          Target to) {
   if (!clear_behind(plan, to, 0)) {
     ZOP_TRACE(connection, u" Error %s [%u]> ox_f_clear failed (%u)", u"zop_convert_view",
               connection.handle, ZOPGET_CONVERSION);
     return from.size() == to.size() ? ZOPGET_CONVERSION : ZOPGET_BAD_PARAMETER;
   }
   if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
-  return for_received_fields(
-      plan, layout_for(connection.format.char_size), from.size(), to.size(),
-      [&](const PlannedField& field) {
-        return receive_field(connection, field.type, field.number,
-                             part_of(from, field.partner_offset, field.partner_length),
-                             part_of(to, field.offset, field.length));
-      });
+  const Layout layout = layout_for(connection.format.char_size);
+  return for_received_fields(plan, layout, without_padding(plan, layout, from.size()), to.size(),
+                             [&](const PlannedField& field) {
+                               return receive_field(
+                                   connection, field.type, field.number,
+                                   part_of(from, field.partner_offset, field.partner_length),
+                                   part_of(to, field.offset, field.length));
+                             });
 }
 
 // ---- Values that are described one by one -------------------------------------------------------

@@ -112,6 +112,18 @@ TEST_F(StructureConversion, OnlyTextsAndBytesMayEndEarly) {
   }
 }
 
+// An older partner's structure may end with padding, where a field has been added here.
+TEST_F(StructureConversion, ThePaddingOfAShorterStructureIsNoPartOfTheNextField) {
+  const FieldPlan plan(
+      install({{u"I", ZOPTYPE_INT, 4}, {u"C", ZOPTYPE_CHAR, 6}, {u"N", ZOPTYPE_NUM, 8}}), 0);
+  const Bytes number = {1, 2, 3, 4};
+  const Bytes expected = number + bytes_of(u"abc0000") + Bytes(2);
+  EXPECT_EQ(received(plan, number + Bytes{'a', 'b', 'c', 0}), expected);
+  partner(2, u"4103");
+  EXPECT_EQ(received(plan, number + bytes_of(u"abc") + Bytes(2)), expected);
+  received(plan, number + bytes_of(u"abc") + Bytes(4), ZOPGET_BAD_PARAMETER);
+}
+
 TEST_F(StructureConversion, FieldsThatDidNotArriveAreInitial) {
   const Bytes initial =
       bytes_of(u"ab ") + Bytes{0, 0, 0, 0, 0, 0} + bytes_of(u"00") + Bytes{0, 0x0C, 0, 0};
