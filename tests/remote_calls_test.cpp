@@ -416,48 +416,53 @@ TEST_F(RemoteCalls, ServersInOtherProcessesAreCalled) {
   EXPECT_EQ(registered.await_calls(), 2);
 }
 
-// A program that knows only the beginning of its caller's structure gives the rest back.
-TEST_P(EveryProgram, ReturnsTheLongerStructuresOfANewerCallerWhole) {
-  struct Older {
+// A program that knows only the beginning of its caller's structure gives the rest back, also what
+// lies in the padding of its own.
+TEST_P(EveryProgram, ReturnsTheStructuresOfANewerCallerWhole) {
+  struct Row {
     int32_t number;
-    VEM_UC text[3];
-  };
-  struct Newer : Older {
+    VEM_UC text[3], mark;
     int32_t added;
   };
   static ZOP_TYPEHANDLE older, newer;
-  const ZOP_TYPE_ELEMENT fields[] = {
-      {u"NUMBER", ZOPTYPE_INT, 4, 0}, {u"TEXT", ZOPTYPE_CHAR, 6, 0}, {u"ADDED", ZOPTYPE_INT, 4, 0}};
+  constexpr uint32_t kOlderWidth = 12;
+  const ZOP_TYPE_ELEMENT fields[] = {{u"NUMBER", ZOPTYPE_INT, 4, 0},
+                                     {u"TEXT", ZOPTYPE_CHAR, 6, 0},
+                                     {u"MARK", ZOPTYPE_CHAR, 2, 0},
+                                     {u"ADDED", ZOPTYPE_INT, 4, 0}};
   ASSERT_EQ(ZopInstallStructureU(u"OLDER", fields, 2, &older), ZOP_OK);
-  ASSERT_EQ(ZopInstallStructureU(u"NEWER", fields, 3, &newer), ZOP_OK);
   const auto count = [](ZOP_HANDLE connection) {
-    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", older, sizeof(Older), nullptr), ZOP_TABLE_END};
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", older, kOlderWidth, nullptr), ZOP_TABLE_END};
     if (const ZOP_RC rc = ZopGetDataU(connection, nullptr, tables)) return rc;
-    ++static_cast<Older*>(ItGupLineU(tables[0].ithandle, 1))->number;
+    ++static_cast<Row*>(ItGupLineU(tables[0].ithandle, 1))->number;
     return ZopSendDataU(connection, nullptr, tables);
   };
   ZopInstallFunctionU(u"Z_COUNT", count, nullptr);
 
-  Site site;
-  const ZOP_HANDLE connection = site.connect(GetParam(), "PCS=2");
-  const ITAB_H table = ItCreateU(u"ROWS", sizeof(Newer), 0, 0);
-  for (const int32_t added : {7, 8}) {
-    Newer row = {};
-    row.added = added;
-    std::memcpy(ItAppLineU(table), &row, sizeof row);
+  for (const uint32_t width : {kOlderWidth, uint32_t{sizeof(Row)}}) {
+    SCOPED_TRACE(width);
+    ASSERT_EQ(ZopInstallStructureU(u"NEWER", fields, width / 4, &newer), ZOP_OK);
+    Site site;
+    const ZOP_HANDLE connection = site.connect(GetParam(), "PCS=2");
+    const ITAB_H table = ItCreateU(u"ROWS", width, 0, 0);
+    Row row = {0, {'a', 'b', 'c'}, 'x', 7};
+    for (int line = 0; line < 2; ++line) std::memcpy(ItAppLineU(table), &row, width);
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", newer, width, table), ZOP_TABLE_END};
+    for (int calls = (GetParam() == kRegistered ? 1 : 3); calls > 0; --calls) {
+      VEM_UC* exception;
+      ASSERT_EQ(ZopCallReceiveU(connection, u"Z_COUNT", nullptr, nullptr, tables, &exception),
+                ZOP_OK)
+          << last_error().message;
+      ++row.number;
+      ASSERT_EQ(ItFillU(table), 2u);
+      EXPECT_EQ(std::memcmp(ItGetLineU(table, 1), &row, width), 0);
+      const int32_t unchanged = 0;
+      EXPECT_EQ(std::memcmp(ItGetLineU(table, 2), &unchanged, 4), 0);
+      EXPECT_EQ(std::memcmp(static_cast<uint8_t*>(ItGetLineU(table, 2)) + 4, &row.text, width - 4),
+                0);
+    }
+    ItDeleteU(table);
   }
-  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", newer, sizeof(Newer), table), ZOP_TABLE_END};
-  for (int32_t calls = 1; calls <= (GetParam() == kRegistered ? 1 : 3); ++calls) {
-    VEM_UC* exception;
-    ASSERT_EQ(ZopCallReceiveU(connection, u"Z_COUNT", nullptr, nullptr, tables, &exception), ZOP_OK)
-        << last_error().message;
-    ASSERT_EQ(ItFillU(table), 2u);
-    const auto* const rows = static_cast<const Newer*>(ItGetLineU(table, 1));
-    EXPECT_EQ(rows->number, calls);
-    EXPECT_EQ(rows->added, 7);
-    EXPECT_EQ(static_cast<const Newer*>(ItGetLineU(table, 2))->added, 8);
-  }
-  ItDeleteU(table);
 }
 
 // ---- Calls back, and giving up -----------------------------------------------------------------

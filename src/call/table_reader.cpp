@@ -111,7 +111,8 @@ GetCode make_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
 GetCode register_table(ZopCntl& connection, ZopRecvDesc& descriptor) {
   const ZopTypeDescription& line = descriptor.current;
   ITAB_H kept = descriptor.table;
-  DELTA_INFO info = {.locinfo = descriptor.delta_reg_flags};
+  // The lines go back whole, as in a reply (zop_send_tables).
+  DELTA_INFO info = {.locinfo = descriptor.delta_reg_flags, .va_ulen = 1};
   if (kept && descriptor.delta_id != 0) {
     u32 used_length;
     info.XTYP = zop_table_type_resolve(layout_for(connection.format.char_size),

@@ -239,8 +239,11 @@ IoCode zop_send_tables(ZopCallCtx* context, const VEM_UC* name, const VEM_UC* na
   DELTA_INFO info = record ? *record : DELTA_INFO{};
   u32 line_code = 0;
   zop_type_resolve(line_type, &line_code, &info.XTYP);
+  // A reply returns lines that its caller has brought, and may know more of: new fields can lie
+  // where this program sees padding.
+  const bool has_padding = description && context->direction == kDirectionCall;
   info.ulen =
-      description ? used_length_of(*connection, *description, table->line_width, name_text) : 0;
+      has_padding ? used_length_of(*connection, *description, table->line_width, name_text) : 0;
   info.va_ulen = 1;
   if (record) *record = info;
 
