@@ -67,6 +67,8 @@ target_compile_definitions(test_mechanism_adapter PRIVATE AS_ADAPTER)
 add_test(NAME "rooms: includes point one way"
          COMMAND ${CMAKE_COMMAND} -DROOMS=${CMAKE_SOURCE_DIR}/src
                  -P ${CMAKE_SOURCE_DIR}/cmake/room_order.cmake)
+add_test(NAME "headers: the table of the environment is complete"
+         COMMAND ${CMAKE_SOURCE_DIR}/tests/environment_table.sh)
 
 # Programs need not be as new as the library, nor include more than the header of their task.
 file(GLOB public_headers CONFIGURE_DEPENDS include/zop/*.h)

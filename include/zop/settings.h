@@ -73,6 +73,136 @@ enum {
 ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_bytes, void* input,
                          int32_t output_bytes, void* output);
 
+/* ---- The environment ------------------------------------------------------------------------ */
+
+/* These variables of the process set more; most are read when the library is loaded. Each value
+ * stands before what it does, "set" before what any value does, and the default last, in brackets.
+ *
+ * Traces and logs
+ *   ZOP_TRACE_DIR               the folder for these files and dev_zop.trc (the working one)
+ *   ZOP_TRACE                   1: all connections in zop*.trc; 2: and the making of tables (0)
+ *   ZOP_TRACE_DUMP              1: with the values of parameters and tables (0)
+ *   ZOP_TRACE_NO_HEX_DUMP       how many bytes of a message to show, from 16 on (all)
+ *   ZOP_MAX_TRACE               bytes after which a file becomes *.log; -1: never (8388608)
+ *   ZOP_TRACE_STATISTIC         2: the times of all calls in zopstx*.trc; 3: in zop*.trc too (0)
+ *   ZOP_NO_STA                  set: no records for the statistics library (services.h)
+ *   TZOP_LOG                    1: the steps of transactions in tzop*.log, a file a day (0)
+ *   TZOP_LOG_DAYS               how many of these files to keep (7)
+ *   ZOP_CHECK_TID_LOG           1: which transactions were new to a system, in tzop_tid.log (0)
+ *   CPIC_TRACE                  1 to 3: the talk with gateways in CPICTRC*, and as ZOP_TRACE=1 (0)
+ *   CPIC_TRACE_DIR              the folder for CPICTRC* (the working one)
+ *   CPIC_TRACE_APPCHDR          1: with the headers of its messages (0)
+ *   CPIC_TRACE_RAW              1: with all their bytes (0)
+ *
+ * Where connections go
+ *   ZOP_INI                     the file with the sections for DEST=, or its folder (vemzop.ini)
+ *   ZOP_LOGON_INI_PATH          the folder of vemmsg.ini, vemroute.ini, vemlogon.ini (/etc/zop)
+ *   VEMLOGON_INI_FILE           the file with the entries for VEMLOGON_ID= (client.h)
+ *   SIDE_INFO                   the file with the gateways of named destinations (sideinfo)
+ *   FZOP_FALLBACK_HOST          with the next one: fast local connections lead to this host,
+ *   FZOP_FALLBACK_SYSNR         from clients (TYPE=F) to this system, from servers to its gateway
+ *   ZOP_LOAD_BALANCING_4X       set: opens to a logon group take its favourite server
+ *   ZOP_QAP_GWSERV_OLD          set: protected opens to system NN take the gateway vemgwNNs
+ *
+ * Limits
+ *   ZOP_CONNECT_TIMEOUT         seconds that an open waits for the answer to its logon (60)
+ *   CPIC_CONNECT_TIMEOUT        milliseconds that it waits for its gateway (60000)
+ *   CPIC_MAX_CONV               connections through gateways that a process has room for (100)
+ *   ZOP_MAX_REG_IDLE            seconds without a caller until a server checks its gateway (300)
+ *
+ * Protected connections (security.h), where the program and its arguments leave it open
+ *   QAP_LIB                     the GSS-API library
+ *   qap_gssapi_lib              the same, while QAP_LIB is not set
+ *   QAP_QOP                     the protection to use, 1 to 3 (3)
+ *   QAP_MODE                    1: a server refuses clients in the clear (0)
+ *   QAP_MYNAME                  a server's own name
+ *   QAP_ROLE                    INITIATOR: a started server begins the handshake, not its client
+ *   QAP_PARTNERNAME             whom it then asks for
+ *   QAP_REF_WATERMARK           seconds from a context's renewal to its end, 600 to 21600 (600)
+ *   QAP_CTX_LIFETIME            seconds to ask for a context; 0: as the mechanism likes (no end)
+ *   qap_data_protection_min     the least that a client takes, 1 to 3 (2)
+ *   qap_data_protection_max     the most (3)
+ *   qap_data_protection_use     what it uses (3)
+ *
+ * Texts
+ *   ZOP_REPL_CHAR               replaces what a code page lacks, hexadecimal (23, which is #)
+ *   ZOP_IGNORE_CONV_ERROR       0: what a code page lacks makes the call fail (1)
+ *   PATH_TO_CODEPAGE            the folder of the channels' code pages (com.h), with its slash
+ *   NLS_F1_FILTER_OFF           1: slightly modified code pages count as their originals (0)
+ *   zcsa_installed_languages    the keys of the languages to set up (all)
+ *   rscp_rscploc_oldcache       1: no language is set up twice in a row (0)
+ *
+ * The front end (front_end.h)
+ *   DIRODI                      the program (dirodi)
+ *   VEM_CODEPAGE                its code page (that of the connection)
+ *   ZOP_GUI_ADD_OPTIONS         more arguments for it
+ *   ZOP_GUI_ROUTE               its route to the system, when a server starts it
+ *   ZOP_REMOTE_GUI              where one runs already: PROGID=... GWHOST=... GWSERV=...
+ *   ZOP_DEBUG                   set: opens ask the system for its debugger
+ *   ZOP_DEBUG_EXT               set: for its extended debugger
+ *
+ * Slow lines, and partners that lack something
+ *   ZOP_WAN_THRESHOLD           bytes from which tables are compressed on slow lines (251)
+ *   ZOP_NO_COMPRESS             1: compress nothing (0)
+ *   ZOP_NO_DELTA                1: send tables whole, and not their changes (0)
+ *   ZOP_NO_ADD_FIELD            1: send the padding behind a structure's last field (0)
+ *   ZOP_NO_UUID_CHECK           1: a partner may change its connection's id; 2: send none (0)
+ *   ZOP_NO_AZOPMODE             1: do not mark transactions as such (0)
+ *   ZOP_NO_TZOP_CLEANUP         1: do not ask systems to forget a transaction that is done (0)
+ *   ZOP_EXTERNAL_LOGON          the user and password for programs (QALPOM)
+ *   ZOP_Y4SECU                  0: none for systems of the oldest kind (1)
+ *   USERNAME                    the user that gateways show (the host's name)
+ *   VEM_SEQ_GUID                YES: new ids sort by their time (NO)
+ *   CPIC_BUFFERING              0: do not gather the pieces of a message (1)
+ *   CPIC_COMPATIBILITY          1: if a gateway is silent, register servers in the old way (0)
+ *   CPIC_WITH_LU_ADDR           1: tell gateways the address of a partner's host, too (0)
+ *
+ * To find faults
+ *   ZOP_SAFE_MODE               1: each call first looks for damaged memory (errors.h) (0)
+ *   ZOP_OWNER_CHECK             set: only the thread that has opened a connection may use it
+ *   ZOP_EXCEPTION_ZENUK         1: an exception that nobody takes ends the process (0)
+ *   zop_check_io_error_state    0: a connection may go on after an error (1)
+ *   virtualgly                  set: runtime errors of channels do not call the error hook,
+ *   GLY_ALLOW_THROW2GUIZOP      unless this is set as well
+ *   ZOP_TRACE_INIT              set: the library's start and end in dev_zop.trc
+ *   ZOP_TRACE_TIME              1: the steps of opens and accepts there (0)
+ *   ZOP_TRACE_ITAB              1: the making of tables in zop*.trc (0)
+ *   ZOP_DELTA_TRACE_LEVEL       1 to 3: how changes of tables travel (0)
+ *   CS_DEBUG                    compression, the sum of 1: steps, 2: a check, 4: all bytes (0)
+ *   ad_TRACE                    1: more about the administration of message servers (0)
+ *   RSCP_ON_ERROR               1: failed conversions on standard error (0)
+ *   RSCPTRACE                   1 or 2: what converts texts, there (0)
+ *   PFSTATCLOCK                 gettimeofday: measure gateways by the time of day (vem_clock)
+ *   nt_unload_modules           yes: read symbols anew for each call stack (no)
+ *
+ * The libraries that this one loads
+ *   NO_VEM_ICU_PATH             set: ICU only from where the system looks for libraries
+ *   NLSUI_7BIT_FALLBACK         set: without ICU, go on with the C library's kinds of characters
+ *   IGNORE_VERSION_OF_LIBVEMU16 set: go on with a formatter of another version
+ *   NLSUI_INIT_TRACE_LEVEL      none, low, medium, high: what is told of the search (low)
+ *   NLSUI_TRACE_LEVEL           the same for wrong texts and formats later on (medium)
+ *   LD_LIBRARY_PATH             the system's; only told
+ *   PATH                        the system's, also for programs to start
+ *
+ * Without effect: nothing in the library calls what reads them
+ *   PFCLOCK                     the same as PFSTATCLOCK for other measurements
+ *   VEM_DEBUG_IGNORE            YES: no call stack for an exception
+ *   VEM_DEBUG_UNLOAD_MODULES    NO: keep symbols after its call stack
+ *   _NT_SYMBOL_PATH             where symbols are
+ *   ERR_MSG_FILE                the file with the texts of numbered errors (errmsg)
+ *   PPID                        the parent process
+ *   XDG_RUNTIME_DIR             where processes of one user ask each other
+ *   DBMS_TYPE                   the kind of database
+ *   VEMSYSTEM                   the system's number (00)
+ *   CPIC_USE_UDS                0: no local-domain sockets (1)
+ *   zcsa_system_language        the language of the system
+ *   zcsa_second_language        the one to fall back on
+ *   oxil_locale_ctype           the locale (C)
+ *   oxil_set_textenv_skip_all   1: the locale does not follow the language (0)
+ *   oxil_set_textenv_ignore_errors 0: a locale that is refused is a failure (1)
+ *   install_codepage_MNLS_CONVERSION 1: convert for hosts with other code pages (0)
+ *   install_codepage_FRONT_CONVERSION 1: the same for front ends (0) */
+
 #ifdef __cplusplus
 }
 #endif

@@ -20,7 +20,7 @@
  *     remote_objects.h  objects that a partner creates and calls, by drivers of your own
  *     com.h             for C++: tables as objects, and calls over a channel of your own
  *   The rest
- *     settings.h        traces and other switches of the process
+ *     settings.h        traces and other switches of the process, and the environment's variables
  *     services.h        languages, unique ids, statistics, the developer trace
  *     front_end.h       start the program that shows a system's screens
  *     stream_files.h    files in memory
@@ -37,7 +37,8 @@
  * (settings.h), breaks off all connections, names the error on standard error and ends the process
  * by abort(). The process also ends if the library finds no memory or descriptor at its first use.
  *
- * The environment. Most variables are read when the library is loaded, so before main begins.
+ * The environment. Most variables (settings.h) are read when the library is loaded, so before main
+ * begins.
  *
  * The end of the program. Threads may go on calling while main returns and the process ends. A
  * program that has loaded the library with dlopen may unload it when no thread is inside; once

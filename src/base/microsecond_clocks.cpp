@@ -18,9 +18,9 @@ struct Source {
   const VEM_UC* variable;
   std::atomic<i32> kind = CLOCK_CONFIGURED;
 };
-Source performance_source = {u"PFCLOCK"};
-Source statistics_source = {u"PFSTATCLOCK"};
-Source configured_source = {u"PFCLOCK"};
+Source performance_source = {.variable = u"PFCLOCK"};
+Source statistics_source = {.variable = u"PFSTATCLOCK"};
+Source configured_source = {.variable = u"PFCLOCK"};
 
 i32 choose(Source* source) {
   i32 kind = CLOCK_HIGH_RESOLUTION;

@@ -34,39 +34,40 @@ struct Sources {
 };
 
 // Null when no source has it.
-const VEM_UC* find_setting(const VEM_UC* name, Sources sources) {
+const VEM_UC* find_setting(const VEM_UC* variable, Sources sources) {
   if (sources.arguments) {
     VEM_UC prefix[32];
-    sprintfU16(prefix, u"%s=", name);
+    sprintfU16(prefix, u"%s=", variable);
     if (const VEM_UC* const value = CpicArgValue(prefix, 0)) {
-      TRACE(2, u"%s: %s from cmdline\n", kGetEnv, name);
+      TRACE(2, u"%s: %s from cmdline\n", kGetEnv, variable);
       return value;
     }
   }
-  const VEM_UC* const value = sources.environment ? environment_text(name) : nullptr;
-  if (value != nullptr) TRACE(2, u"%s: %s from env\n", kGetEnv, name);
+  const VEM_UC* const value = sources.environment ? environment_text(variable) : nullptr;
+  if (value != nullptr) TRACE(2, u"%s: %s from env\n", kGetEnv, variable);
   return value;
 }
 
 // A number that a byte cannot hold must not turn into a weaker setting, as 256 would into "off".
-void read_number(const VEM_UC* name, Sources sources, u8* setting) {
-  const VEM_UC* const value = find_setting(name, sources);
+void read_number(const VEM_UC* variable, Sources sources, u8* setting) {
+  const VEM_UC* const value = find_setting(variable, sources);
   if (value == nullptr) return;
-  const bool by_word = name == u16string_view(u"QAP_ROLE") && value == u16string_view(u"INITIATOR");
+  const bool by_word =
+      variable == u16string_view(u"QAP_ROLE") && value == u16string_view(u"INITIATOR");
   const u32 number = by_word ? u32{kQapInitiator} : static_cast<u32>(leading_number(value));
   *setting = static_cast<u8>(std::min<u32>(number, 0xFF));
-  TRACE(2, u"%s: %s=%d\n", kGetEnv, name, *setting);
+  TRACE(2, u"%s: %s=%d\n", kGetEnv, variable, *setting);
 }
 
-u32 read_text(const VEM_UC* name, Sources sources, VEM_UC* setting) {
-  const VEM_UC* const value = *setting == 0 ? find_setting(name, sources) : nullptr;
+u32 read_text(const VEM_UC* variable, Sources sources, VEM_UC* setting) {
+  const VEM_UC* const value = *setting == 0 ? find_setting(variable, sources) : nullptr;
   if (value == nullptr) return CM_OK;
   const u16string_view text = value;
   if (text.size() > CpicQapData::kMaxText) {
-    return cpic::too_long(kGetEnv, name, text.size(), CpicQapData::kMaxText);
+    return cpic::too_long(kGetEnv, variable, text.size(), CpicQapData::kMaxText);
   }
   gateway::copy_text(setting, text);
-  TRACE(2, u"%s: %s=%s\n", kGetEnv, name, setting);
+  TRACE(2, u"%s: %s=%s\n", kGetEnv, variable, setting);
   return CM_OK;
 }
 

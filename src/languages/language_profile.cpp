@@ -33,12 +33,12 @@ void report_ignored_parameters() {
   }
 }
 
-bool switch_value(const VEM_UC* name, bool when_unset) {
-  const VEM_UC* const value = ParamGet(name);
+bool switch_value(const VEM_UC* variable, bool when_unset) {
+  const VEM_UC* const value = ParamGet(variable);
   return value ? value[0] != u'0' : when_unset;
 }
 
-constexpr const VEM_UC* kSkipAll = u"oxil/set_textenv/skip_all";
+constexpr const VEM_UC* kSkipAllVariable = u"oxil/set_textenv/skip_all";
 
 }  // namespace
 
@@ -105,13 +105,13 @@ bool profile_has_language(VEM_UC language) {
 }
 
 bool collation_follows_locale() {
-  static const bool skipped = switch_value(kSkipAll, false);
+  static const bool skipped = switch_value(kSkipAllVariable, false);
   return !skipped;
 }
 
 bool text_environment_wanted() {
   static const bool skipped = [] {
-    const VEM_UC* const value = ParamGet(kSkipAll);
+    const VEM_UC* const value = ParamGet(kSkipAllVariable);
     i32 number = 0;
     return value && sscanfU16(value, u"%d", &number) == 1 && number != 0;
   }();

@@ -26,8 +26,8 @@ i32 leading_number(const char* text) {
                                           std::numeric_limits<i32>::max()));
 }
 
-i32 number_from_environment(const char* name, i32 when_not_set) {
-  const char* const text = or_empty(platform::environment(name));
+i32 number_from_environment(const char* variable, i32 when_not_set) {
+  const char* const text = or_empty(platform::environment(variable));
   return *text != 0 ? leading_number(text) : when_not_set;
 }
 

@@ -15,14 +15,14 @@ constexpr char kStartupModule[] = "nlsui_icu";
 constexpr IcuLibRecord kIcu = {
     U_ICU_VERSION_SHORT, U_ICU_VERSION_SHORT, "libicuuc.so." U_ICU_VERSION_SHORT,
     "libicudata.so." U_ICU_VERSION_SHORT, "libicui18n.so." U_ICU_VERSION_SHORT};
-constexpr char kSearchPath[] = "LD_LIBRARY_PATH";  // what the system's search can be led by
+constexpr char kSearchVariable[] = "LD_LIBRARY_PATH";  // what the system's search can be led by
 
 void* open_by_name(const char* library) {
   const int stem = static_cast<int>(std::strcspn(library, "."));
   STARTUP_TRACE_PARAGRAPH(STARTUP_MEDIUM, "Search for %.*s in environment path %s", stem, library,
-                          kSearchPath);
-  const char* path = platform::environment(kSearchPath);
-  STARTUP_TRACE(STARTUP_HIGH, "%s is set to %s ", kSearchPath,
+                          kSearchVariable);
+  const char* path = platform::environment(kSearchVariable);
+  STARTUP_TRACE(STARTUP_HIGH, "%s is set to %s ", kSearchVariable,
                 path != nullptr ? path : "<not set>");
   return nlsui_dlopen(library, "ICU");
 }
@@ -74,7 +74,7 @@ void* open_icu_common_library(const char* directory) {
                 "   The following files must be in the path described by\n"
                 "   the environment variable \"%s\":\n"
                 "   %s, %s, %s",
-                kSearchPath, kIcu.common_library, kIcu.data_library, kIcu.collation_library);
+                kSearchVariable, kIcu.common_library, kIcu.data_library, kIcu.collation_library);
   return nullptr;
 }
 
