@@ -10,16 +10,15 @@ namespace {
 
 constexpr VEM_UC kLibraryName[] = u"zidadoz.dll";
 
-// Under zop_fast_driver_lock.
 constinit struct {
   int handle = -1;
   i32 (*register_driver)(const FastDriverRegistration* registration) = nullptr;
   void (*unregister_driver)() = nullptr;
   bool registered = false;
-} library;
+} library GUARDED_BY(zop_fast_driver_lock);
 
 template <class Function>
-bool bind(const VEM_UC* name, Function*& entry) {
+bool bind(const VEM_UC* name, Function*& entry) REQUIRES(zop_fast_driver_lock) {
   void* address = nullptr;
   if (const int code = DlLoadFunc(library.handle, name, 0, &address)) {
     return fail_with(u"cannot load function %s, %d", name, code);
@@ -28,7 +27,7 @@ bool bind(const VEM_UC* name, Function*& entry) {
   return true;
 }
 
-bool load() {
+bool load() REQUIRES(zop_fast_driver_lock) {
   if (const int code = library.handle < 0 ? DlLoadLib(kLibraryName, &library.handle) : DL_OK) {
     return fail_with(u"cannot load %s, %d", kLibraryName, code);
   }
@@ -49,7 +48,7 @@ u32 take_driver(u32 driver_id, Operations... operations_and_size) {
   return zopio_register_driver(driver_id, {operations_and_size...});
 }
 
-bool register_driver(const VEM_UC* profile) {
+bool register_driver(const VEM_UC* profile) REQUIRES(zop_fast_driver_lock) {
   char profile_utf8[513];
   u32 length;
   if (const i32 code = Utf8FromU16Str(profile_utf8, sizeof profile_utf8, &length, profile)) {

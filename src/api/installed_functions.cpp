@@ -18,18 +18,18 @@ constexpr std::size_t kLongestName = ZOP_NAME_UNITS - 1;
 constexpr std::size_t kFirstRoom = 32;  // rows
 
 // No internal table: one that cannot grow may lose the lines that it has.
-constinit platform::Lasting<std::vector<InstalledFunction>> rows;
-constinit bool has_system_functions = false;
+constinit platform::Lasting<std::vector<InstalledFunction>> rows GUARDED_BY(zop_function_list_lock);
+constinit bool has_system_functions GUARDED_BY(zop_function_list_lock) = false;
 constinit std::atomic<bool> has_library_functions = false;  // all of them; read without the lock
 
 bool is_orphan(const InstalledFunction& row) {
   return row.owner != 0 && ConnectionRef{row.owner, row.owner_serial}.get() == nullptr;
 }
 
-void drop_orphans() { std::erase_if(*rows, is_orphan); }
+void drop_orphans() REQUIRES(zop_function_list_lock) { std::erase_if(*rows, is_orphan); }
 
 template <class Test>
-InstalledFunction* find_row(TextView wanted, Test test) {
+InstalledFunction* find_row(TextView wanted, Test test) REQUIRES(zop_function_list_lock) {
   if (wanted.size() > kLongestName) return nullptr;
   for (InstalledFunction& row : *rows) {
     if (row.name[wanted.size()] != 0 || TextView(row.name, wanted.size()) != wanted) continue;
@@ -39,7 +39,7 @@ InstalledFunction* find_row(TextView wanted, Test test) {
 }
 
 ZOP_RC store(const VEM_UC* name, ConnectionRef owner, ZOP_ONCALL handler,
-             const VEM_UC* documentation) {
+             const VEM_UC* documentation) REQUIRES(zop_function_list_lock) {
   InstalledFunction* row = zop_function_list_find(name, owner.handle);
   if (row == nullptr) row = zop_function_list_append();
   if (row == nullptr) return ZOP_FAILURE;
@@ -48,7 +48,7 @@ ZOP_RC store(const VEM_UC* name, ConnectionRef owner, ZOP_ONCALL handler,
   return ZOP_OK;
 }
 
-ZOP_RC store_all(std::span<const LibraryFunction> functions) {
+ZOP_RC store_all(std::span<const LibraryFunction> functions) REQUIRES(zop_function_list_lock) {
   for (const auto& [name, handler, documentation] : functions) {
     if (const ZOP_RC rc = store(name, {}, handler, documentation)) return rc;
   }
@@ -157,6 +157,7 @@ u32 zop_function_list_count() { return static_cast<u32>(rows->size()); }
 bool zop_function_list_handle() { return rows->capacity() != 0; }
 
 void zop_function_list_free() {
+  const LockGuard guard(zop_function_list_lock);
   has_library_functions = has_system_functions = false;
   *rows = std::vector<InstalledFunction>();
 }

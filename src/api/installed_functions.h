@@ -49,14 +49,18 @@ ZOP_ONCALL zop_find_handler(const VEM_UC* name, ZOP_HANDLE handle);
 // A copy of all rows. May throw std::bad_alloc.
 std::vector<InstalledFunction> zop_installed_functions();
 
-// ---- The table itself: the caller holds the lock, and a row is good as long as it does ----------
+// ---- The table itself: a row is good as long as the lock is held --------------------------------
 inline constinit platform::Lock zop_function_list_lock = {};
 
-ZOP_RC zop_function_list_create();                // ZOP_OK or ZOP_MEMORY_INSUFFICIENT
-InstalledFunction* zop_function_list_append();    // null without memory
-InstalledFunction* zop_function_list_get(u32 n);  // from 1; null beyond the end
-InstalledFunction* zop_function_list_find(const VEM_UC* name, ZOP_HANDLE owner);
-void zop_function_list_delete(u32 n);
-u32 zop_function_list_count();
-bool zop_function_list_handle();  // whether it exists
-void zop_function_list_free();
+// ZOP_OK or ZOP_MEMORY_INSUFFICIENT.
+ZOP_RC zop_function_list_create() REQUIRES(zop_function_list_lock);
+// Null without memory.
+InstalledFunction* zop_function_list_append() REQUIRES(zop_function_list_lock);
+// From 1; null beyond the end.
+InstalledFunction* zop_function_list_get(u32 n) REQUIRES(zop_function_list_lock);
+InstalledFunction* zop_function_list_find(const VEM_UC* name, ZOP_HANDLE owner)
+    REQUIRES(zop_function_list_lock);
+void zop_function_list_delete(u32 n) REQUIRES(zop_function_list_lock);
+u32 zop_function_list_count() REQUIRES(zop_function_list_lock);
+bool zop_function_list_handle() REQUIRES(zop_function_list_lock);  // whether it exists
+void zop_function_list_free();                                     // takes the lock itself

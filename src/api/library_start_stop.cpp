@@ -45,18 +45,18 @@ namespace {
 
 constexpr u32 kLongestHostName = 31;
 
-constinit bool attached = false;  // guarded by the library's lock
+constinit bool attached GUARDED_BY(zop_library_lock) = false;
 constinit std::atomic<bool> cpic_started = false;
 constinit VEM_UC own_host_name[kLongestHostName + 1] = {};
 
-class [[nodiscard]] LibraryLockGuard {
+class [[nodiscard]] LOCK_HOLDER LibraryLockGuard {
  public:
-  LibraryLockGuard() {
+  LibraryLockGuard() ACQUIRES(zop_library_lock) {
     zop_trace_step(u"-> zopCsLock\n");
     zopCsLock();
     zop_trace_step(u"<- zopCsLock\n");
   }
-  ~LibraryLockGuard() {
+  ~LibraryLockGuard() RELEASES() {
     zop_trace_step(u"-> zopCsUnlock\n");
     zopCsUnlock();
     zop_trace_step(u"<- zopCsUnlock\n");

@@ -18,12 +18,16 @@
 #include "zop/settings.h"
 
 inline constinit platform::Lock zop_library_lock = {};  // guards attaching and initialising
-inline void zopCsLock() { platform::lock_enter(&zop_library_lock); }
-inline void zopCsUnlock() { platform::lock_leave(&zop_library_lock); }
+inline void zopCsLock() ACQUIRES(zop_library_lock) { platform::lock_enter(&zop_library_lock); }
+inline void zopCsUnlock() RELEASES(zop_library_lock) { platform::lock_leave(&zop_library_lock); }
 
 inline constinit platform::Lock zop_fast_driver_lock = {};  // guards the loading of that driver
-inline void zopCsLock2() { platform::lock_enter(&zop_fast_driver_lock); }
-inline void zopCsUnlock2() { platform::lock_leave(&zop_fast_driver_lock); }
+inline void zopCsLock2() ACQUIRES(zop_fast_driver_lock) {
+  platform::lock_enter(&zop_fast_driver_lock);
+}
+inline void zopCsUnlock2() RELEASES(zop_fast_driver_lock) {
+  platform::lock_leave(&zop_fast_driver_lock);
+}
 
 // With ZOP_TRACE_TIME=1 the line goes into the error file.
 inline void zop_trace_step(const VEM_UC* line) {
@@ -37,8 +41,8 @@ void zop_attach_early();
 // Answers 0.
 i32 ZopProcessAttach(VEM_UC** argv);
 
-// The part of it that is done once. The caller holds the library's lock.
-void ZopInitInternal();
+// The part of it that is done once.
+void ZopInitInternal() REQUIRES(zop_library_lock);
 
 // Frees what the library keeps for the calling thread. Answers 0.
 i32 zop_thread_detach();

@@ -38,9 +38,9 @@ class IdSource {
 
  private:
   platform::Lock lock_ = {};
-  std::array<u32, 2> process_ = {};
-  u32 drawn_by_ = 0;
-  u64 last_ = 0;
+  std::array<u32, 2> process_ GUARDED_BY(lock_) = {};
+  u32 drawn_by_ GUARDED_BY(lock_) = 0;
+  u64 last_ GUARDED_BY(lock_) = 0;
 };
 
 // One for the program's ids and its callers'.

@@ -20,8 +20,7 @@ bool is_initialised(ThrCSRec* record) {
   return std::atomic_ref(record->magic).load(std::memory_order_acquire) == kInitialised;
 }
 
-// With the master lock held.
-void set_up(ThrCSRec* record, const VEM_UC* tag) {
+void set_up(ThrCSRec* record, const VEM_UC* tag) REQUIRES(master_lock) {
   ThrICSInit(record, tag);
   std::atomic_ref(record->magic).store(kInitialised, std::memory_order_release);
 }
@@ -31,7 +30,7 @@ void set_up_at_first_use(ThrCSRec* record) {
   if (!is_initialised(record)) set_up(record, nullptr);
 }
 
-[[gnu::noinline]] int lock_slowly(ThrCSRec* record) {
+[[gnu::noinline]] int lock_slowly(ThrCSRec* record) ACQUIRES(record->lock) {
   if (!is_initialised(record)) set_up_at_first_use(record);
   return ThrICSLock(record);
 }
@@ -85,7 +84,8 @@ int ThrCSInit(ThrCSRec* record, const VEM_UC* tag) {
   return THR_ERR_OK;
 }
 
-int ThrCSLock(ThrCSRec* record) {
+// These four do nothing in single-threaded mode, which no check of the locks can follow.
+int ThrCSLock(ThrCSRec* record) UNCHECKED_LOCKING {
   if (!ThrIsMT()) return THR_ERR_OK;
   if (!is_initialised(record) || !platform::lock_try_enter(&record->lock)) [[unlikely]]
     return lock_slowly(record);
@@ -93,7 +93,7 @@ int ThrCSLock(ThrCSRec* record) {
   return THR_ERR_OK;
 }
 
-int ThrCSUnlock(ThrCSRec* record) {
+int ThrCSUnlock(ThrCSRec* record) UNCHECKED_LOCKING {
   if (!ThrIsMT()) return THR_ERR_OK;
   return is_initialised(record) ? ThrICSUnlock(record) : int{THR_ERR_NOT_INIT};
 }
@@ -111,12 +111,12 @@ int ThrMtxInit(ThrMutex* mutex, const VEM_UC* /*name*/) {
   return THR_ERR_OK;
 }
 
-int ThrMtxLock(ThrMutex* mutex) {
+int ThrMtxLock(ThrMutex* mutex) UNCHECKED_LOCKING {
   if (ThrIsMT()) platform::lock_enter(mutex);
   return THR_ERR_OK;
 }
 
-int ThrMtxUnlock(ThrMutex* mutex) {
+int ThrMtxUnlock(ThrMutex* mutex) UNCHECKED_LOCKING {
   if (ThrIsMT()) platform::lock_leave(mutex);
   return THR_ERR_OK;
 }

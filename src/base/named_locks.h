@@ -17,19 +17,19 @@ struct ThrCSRec {
 };
 
 int ThrCSInit(ThrCSRec* record, const VEM_UC* tag);
-int ThrCSLock(ThrCSRec* record);
-int ThrCSUnlock(ThrCSRec* record);  // one unlock too many ends the process
+int ThrCSLock(ThrCSRec* record) ACQUIRES(record->lock);
+int ThrCSUnlock(ThrCSRec* record) RELEASES(record->lock);  // one unlock too many ends the process
 int ThrCSDelete(ThrCSRec* record);
 
 // The same for a record that its owner sets up and takes back, in single-threaded mode too.
 int ThrICSInit(ThrCSRec* record, const VEM_UC* tag);
-int ThrICSLock(ThrCSRec* record);
-int ThrICSUnlock(ThrCSRec* record);
+int ThrICSLock(ThrCSRec* record) ACQUIRES(record->lock);
+int ThrICSUnlock(ThrCSRec* record) RELEASES(record->lock);
 int ThrICSDelete(ThrCSRec* record);
 
 using ThrMutex = platform::Lock;
 
 int ThrMtxInit(ThrMutex* mutex, const VEM_UC* name);
-int ThrMtxLock(ThrMutex* mutex);
-int ThrMtxUnlock(ThrMutex* mutex);
+int ThrMtxLock(ThrMutex* mutex) ACQUIRES(mutex);
+int ThrMtxUnlock(ThrMutex* mutex) RELEASES(mutex);
 int ThrMtxDelete(ThrMutex* mutex);

@@ -23,10 +23,10 @@ struct LoadedLibrary {
   VEM_UC name[100];  // for the trace, and cut for it
 };
 
-constinit std::array<LoadedLibrary, 32> libraries = {};
-constinit platform::Lock libraries_lock = {};  // guards the table
+constinit platform::Lock libraries_lock = {};
+constinit std::array<LoadedLibrary, 32> libraries GUARDED_BY(libraries_lock) = {};
 
-LoadedLibrary* loaded_library(int handle) {
+LoadedLibrary* loaded_library(int handle) REQUIRES(libraries_lock) {
   if (handle < 0 || handle >= std::ssize(libraries)) return nullptr;
   LoadedLibrary& library = libraries[static_cast<std::size_t>(handle)];
   return library.module != nullptr ? &library : nullptr;

@@ -16,10 +16,11 @@ using platform::LockGuard;
 namespace {
 
 // A key is an index into these two tables. Its serial tells it from earlier keys of that index.
-constinit platform::Lock key_lock = {};                          // guards changes of the next three
-constinit std::array<std::atomic<u64>, kMostKeys> serials = {};  // 0: free
-constinit std::array<ThrKeyDestructor, kMostKeys> destructors = {};
-constinit u64 last_serial = 0;
+constinit platform::Lock key_lock = {};
+// 0: free. Written under the lock.
+constinit std::array<std::atomic<u64>, kMostKeys> serials = {};
+constinit std::array<ThrKeyDestructor, kMostKeys> destructors GUARDED_BY(key_lock) = {};
+constinit u64 last_serial GUARDED_BY(key_lock) = 0;
 
 struct Value {
   void* value;

@@ -30,9 +30,9 @@ struct ThreadEntry {
   bool unregistered = false;        // it has left, and the entry waits for whoever joins it
 };
 
-constinit platform::Lock thread_lock = {};  // guards the table, the next id and ThrInit
-constinit platform::Lasting<std::vector<ThreadEntry>> thread_table;
-constinit ThrId next_id = 1;
+constinit platform::Lock thread_lock = {};  // also held by ThrInit
+constinit platform::Lasting<std::vector<ThreadEntry>> thread_table GUARDED_BY(thread_lock);
+constinit ThrId next_id GUARDED_BY(thread_lock) = 1;
 constinit std::atomic<bool> dll_mode = false;
 constinit std::atomic<bool> collecting = false;  // one thread waits for any or for all others
 
@@ -45,23 +45,22 @@ struct OwnId {
 thread_local constinit OwnId own_id = {};
 constinit std::atomic<u32> generation = 1;
 
-// ---- Thread table, with thread_lock held ---------------------------------------------------
+// ---- Thread table ----------------------------------------------------------------------------
 
-ThreadEntry* find_thread(ThrId id) {
+ThreadEntry* find_thread(ThrId id) REQUIRES(thread_lock) {
   for (ThreadEntry& entry : *thread_table) {
     if (entry.id == id) return &entry;
   }
   return nullptr;
 }
 
-void forget_thread(ThrId id) {
+void forget_thread(ThrId id) REQUIRES(thread_lock) {
   std::erase_if(*thread_table, [id](const ThreadEntry& entry) { return entry.id == id; });
   if (thread_table->empty()) thread_table->shrink_to_fit();  // an unloading leaves nothing behind
 }
 
 // Room for one more entry; false without memory.
-bool reserve_entry() try {
-  std::vector<ThreadEntry>& table = *thread_table;
+bool reserve_entry(std::vector<ThreadEntry>& table) try {
   if (table.size() == table.capacity()) table.reserve(2 * table.size() + 1);
   return true;
 } catch (const std::bad_alloc&) {
@@ -69,9 +68,9 @@ bool reserve_entry() try {
 }
 
 // The entry of a thread whose end is not watched would stay for good.
-ThrId register_current_thread(bool watched) {
+ThrId register_current_thread(bool watched) REQUIRES(thread_lock) {
   own_id = {next_id++, generation};
-  if (watched && reserve_entry()) {
+  if (watched && reserve_entry(*thread_table)) {
     thread_table->push_back({own_id.id, platform::thread_number(), false, nullptr});
   }
   return own_id.id;
@@ -289,7 +288,7 @@ int ThrCreate(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id
   LockGuard guard(thread_lock);
   std::unique_ptr<StartedRoutine> start(
       new (std::nothrow) StartedRoutine{routine, argument, {next_id, generation}});
-  if (start == nullptr || !reserve_entry()) return THR_ERR_NO_RESOURCES;
+  if (start == nullptr || !reserve_entry(*thread_table)) return THR_ERR_NO_RESOURCES;
   platform::ThreadPointer thread =
       platform::thread_start(run_started, start.get(), attr->stack_size);
   if (thread == nullptr) return THR_ERR_NO_RESOURCES;

@@ -39,31 +39,30 @@ enum Owner : u32 { kNew = 0, kNobody = 1 };
 constexpr i32 kFirstInterval = 3600;
 constexpr i64 kMicroseconds = 1'000'000;
 
-Base* base;  // read-only between updates
-NTVmBlock private_block;
-NTShmBlock shared_block;
-
 constinit platform::Lock clock_lock = {};  // for everything but reading a Reading
 constinit std::atomic<bool> started = false;
-bool shared = false;
+Base* base;  // read-only between updates
+NTVmBlock private_block GUARDED_BY(clock_lock);
+NTShmBlock shared_block GUARDED_BY(clock_lock);
+bool shared GUARDED_BY(clock_lock) = false;
 using Name = VEM_UC[64];
-Name shared_system = u"XXX";
-Name shared_instance = u"00";
+Name shared_system GUARDED_BY(clock_lock) = u"XXX";
+Name shared_instance GUARDED_BY(clock_lock) = u"00";
 
 void set_name(Name& name, const VEM_UC* text) {
   if (text != nullptr) name[std::u16string_view(text).copy(name, std::size(name) - 1)] = 0;
 }
 
-void make_writable(bool writable) {
+void make_writable(bool writable) REQUIRES(clock_lock) {
   const u32 protection = writable ? MEM_READ_WRITE : MEM_READ_ONLY;
   if (shared_block.usable != nullptr) NTShmProtect(&shared_block, protection);
   if (private_block.usable != nullptr) NTVmProtect(&private_block, protection);
 }
 
-// The base is writable while this lives; clock_lock is held.
+// The base is writable while this lives.
 struct WritableBase {
-  WritableBase() { make_writable(true); }
-  ~WritableBase() { make_writable(false); }
+  WritableBase() REQUIRES(clock_lock) { make_writable(true); }
+  ~WritableBase() REQUIRES(clock_lock) { make_writable(false); }
 };
 
 std::atomic_ref<u32> owner() { return std::atomic_ref(base->owner); }
@@ -139,7 +138,7 @@ bool synchronise(bool first, u32 known_generation) {
 
 // ---- Start -----------------------------------------------------------------------------------
 
-void set_up_base() {
+void set_up_base() REQUIRES(clock_lock) {
   *base = {.interval = kFirstInterval};
   NTTimerFreq(&base->frequency);
   const i64 now = platform::wall_clock_seconds();
@@ -147,7 +146,7 @@ void set_up_base() {
   synchronise(true, base->generation);
 }
 
-bool attach_shared_base() {
+bool attach_shared_base() REQUIRES(clock_lock) {
   VEM_UC name[3 * std::size(shared_system)];
   snprintfTruncU16(name, std::size(name), u"VEM_HIGH_RES_TIME_%s_%s", shared_system,
                    shared_instance);

@@ -23,7 +23,7 @@ struct Due {
   DELTA_HEAD* head;
 };
 
-std::optional<Due> settle(DeltaRegistry& registry, std::size_t index) {
+std::optional<Due> settle(DeltaRegistry& registry, std::size_t index) REQUIRES(lock) {
   const DeltaLogEntry entry = registry.log[index];
   DeltaObject* object = registry.find(entry.id);
   if (entry.id == 0 || (object && registry.log_start + index < object->since)) return {};

@@ -24,14 +24,14 @@ bool has_given(const ZopCntl& connection, u32 id) {
   return connection.delta.registry && connection.delta.registry->has_given(id);
 }
 
-void reject(DeltaRegistry& registry, u32 id) {
+void reject(DeltaRegistry& registry, u32 id) REQUIRES(lock) {
   if (DeltaObject* object = registry.find(id)) object->withdrawn = true;
   if (id > registry.highest_id) trace_step(registry, kDeltaRegistered, id);
   registry.highest_id = std::max(registry.highest_id, id);
   append_to_log(registry, {id, kDeltaReject, 0, 0});
 }
 
-void apply_confirmation(Registration known, ConfirmCode code) {
+void apply_confirmation(Registration known, ConfirmCode code) REQUIRES(lock) {
   DeltaObject& object = *known.object;
   if (code == kConfirmRequested) {
     object.confirmation_requested = true;
@@ -48,8 +48,7 @@ void apply_confirmation(Registration known, ConfirmCode code) {
   }
 }
 
-// With the lock.
-Registration playable(ZOP_HANDLE handle, u32 id) {
+Registration playable(ZOP_HANDLE handle, u32 id) REQUIRES(lock) {
   const Registration known = find({handle, id});
   if (!known || known.object->discarded || known.object->withdrawn) return {};
   if (may_touch(known)) return known;

@@ -17,7 +17,7 @@ void set_primary(DELTA_HEAD& head, DeltaLink link) {
   head.va = link.handle != 0 ? kValidRegistration : 0;
 }
 
-void leave_chain(Registration leaving) {
+void leave_chain(Registration leaving) REQUIRES(lock) {
   DELTA_HEAD& head = *leaving.object->head;
   const DeltaLink link = leaving.link();
   const DeltaLink next = leaving.object->next;
@@ -31,7 +31,7 @@ void leave_chain(Registration leaving) {
   }
 }
 
-void join_chain(Registration joining) {
+void join_chain(Registration joining) REQUIRES(lock) {
   DELTA_HEAD& head = *joining.object->head;
   Registration last = first_of(head);
   if (!last) return set_primary(head, joining.link());
@@ -39,7 +39,7 @@ void join_chain(Registration joining) {
   last.object->next = joining.link();
 }
 
-void note_base(DeltaRegistry& registry) {
+void note_base(DeltaRegistry& registry) REQUIRES(lock) {
   if (delta_compaction == 0) return;
   const u32 before = registry.base;
   const u32 base =

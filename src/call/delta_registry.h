@@ -15,25 +15,32 @@
 #include "core/connection_table.h"
 #include "platform/lock.h"
 
+namespace deltas {
+// Guards all registries and every DELTA_HEAD. It is never held while a table changes or a
+// connection writes.
+extern platform::Lock lock;
+}  // namespace deltas
+
 struct DeltaRegistry {
   ZopCntl& connection;
-  std::map<u32, DeltaObject> objects;
-  u32 highest_id = 0;
-  u32 base = 0;  // as the trace has last told: all ids up to it are placeholders
+  std::map<u32, DeltaObject> objects GUARDED_BY(deltas::lock);
+  // As the trace has last told: all ids up to it are placeholders.
+  u32 base GUARDED_BY(deltas::lock) = 0;
 
-  std::vector<DeltaLogEntry> log;
-  u64 log_start = 0;            // entries that have left it
-  u32 pending = 0;              // confirmations and withdrawals among its entries
-  bool log_incomplete = false;  // for want of memory
+  std::vector<DeltaLogEntry> log GUARDED_BY(deltas::lock);
+  u64 log_start GUARDED_BY(deltas::lock) = 0;            // entries that have left it
+  u32 pending GUARDED_BY(deltas::lock) = 0;              // confirmations and withdrawals in it
+  bool log_incomplete GUARDED_BY(deltas::lock) = false;  // for want of memory
 
+  // What the connection's own thread alone changes, and may read without the lock.
+  u32 highest_id = 0;      // changed under the lock, where other threads read it
   u32 calling_thread = 0;  // of a client's last call
+  u64 messages = 0;        // that this side has sent
+  u64 served_call = 1;     // changes when one arrives and when it is answered
 
-  u64 messages = 0;     // that this side has sent; these two need no lock
-  u64 served_call = 1;  // changes when one arrives and when it is answered
-
-  u64 log_end() const { return log_start + log.size(); }
+  u64 log_end() const REQUIRES(deltas::lock) { return log_start + log.size(); }
   bool has_given(u32 id) const { return id != 0 && id <= highest_id; }
-  DeltaObject* find(u32 id) {
+  DeltaObject* find(u32 id) REQUIRES(deltas::lock) {
     const auto found = objects.find(id);
     return found != objects.end() ? &found->second : nullptr;
   }
@@ -41,18 +48,14 @@ struct DeltaRegistry {
 
 namespace deltas {
 
-// Guards all registries and every DELTA_HEAD; all below needs it, unless it says otherwise. It is
-// never held while a table changes or a connection writes.
-extern platform::Lock lock;
-
-// Needs no lock. Not 0, and unlike a thread's id never that of an earlier thread.
+// Not 0, and unlike a thread's id never that of an earlier thread.
 u32 this_thread();
 
-// Needs no lock: the connection if it is open, this thread may use it and its deltas are on.
+// The connection if it is open, this thread may use it and its deltas are on.
 ZopCntl* active_connection(ZOP_HANDLE handle);
 
 // Null without memory.
-DeltaRegistry* make_registry(ZopCntl& connection);
+DeltaRegistry* make_registry(ZopCntl& connection) REQUIRES(lock);
 
 // An object with its place.
 struct Registration {
@@ -63,28 +66,28 @@ struct Registration {
   explicit operator bool() const { return object != nullptr; }
   DeltaLink link() const { return {registry->connection.handle, id}; }
 };
-Registration find(DeltaLink link);
-Registration first_of(const DELTA_HEAD& head);
-Registration find_in_chain(const DELTA_HEAD& head, ZOP_HANDLE handle);
+Registration find(DeltaLink link) REQUIRES(lock);
+Registration first_of(const DELTA_HEAD& head) REQUIRES(lock);
+Registration find_in_chain(const DELTA_HEAD& head, ZOP_HANDLE handle) REQUIRES(lock);
 
 // Makes the id that of a fresh object of this table, which has no other one on the connection.
 // Nothing without memory.
-Registration enter(DeltaRegistry& registry, u32 id, DELTA_HEAD& head);
-void remove(Registration registration);
+Registration enter(DeltaRegistry& registry, u32 id, DELTA_HEAD& head) REQUIRES(lock);
+void remove(Registration registration) REQUIRES(lock);
 
 // info may be null. Its first two fields count only with a locinfo.
-void take_info(DELTA_HEAD& head, const DELTA_INFO* info);
+void take_info(DELTA_HEAD& head, const DELTA_INFO* info) REQUIRES(lock);
 
 // The table now belongs to the calling thread.
-void claim(const DELTA_HEAD& head);
+void claim(const DELTA_HEAD& head) REQUIRES(lock);
 // Whether the calling thread may read and write the object's table.
-bool may_touch(Registration registration);
+bool may_touch(Registration registration) REQUIRES(lock);
 
-void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry);
-void log_rebuild(Registration registration);
+void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry) REQUIRES(lock);
+void log_rebuild(Registration registration) REQUIRES(lock);
 // This side's table no longer follows the partner's copy.
-void give_up(Registration registration);
-void empty_log(DeltaRegistry& registry);
+void give_up(Registration registration) REQUIRES(lock);
+void empty_log(DeltaRegistry& registry) REQUIRES(lock);
 
 constexpr bool is_notice(u32 operation) {
   return operation == kDeltaConfirm || operation == kDeltaReject || operation == kDeltaDiscard;

@@ -22,16 +22,16 @@ struct Directory {
   FastIndex* index;  // of the descriptors, by their content
 };
 
-constinit Directory directory = {};
-constinit platform::Lock types_lock = {};  // guards the directory
+constinit platform::Lock types_lock = {};
+constinit Directory directory GUARDED_BY(types_lock) = {};
 
-bool make_index() {
+bool make_index() REQUIRES(types_lock) {
   return directory.index != nullptr ||
          FastIndexNew(nullptr, zop_type_desc_compare, zop_type_desc_hash2, zop_type_index_key,
                       &directory.index) == kFastIndexDone;
 }
 
-bool make_room() {
+bool make_room() REQUIRES(types_lock) {
   if (directory.count < directory.capacity) return true;
   const u32 capacity = directory.capacity == 0 ? kFirstCapacity : 2 * directory.capacity;
   void* const ids = std::realloc(directory.ids, capacity * sizeof(RuntimeDataId));

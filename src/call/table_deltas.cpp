@@ -20,7 +20,7 @@ namespace {
 // Behind so many entries, a table that changes again goes whole.
 constexpr std::size_t kLongestLog = 500;
 
-u32 id_for_new_object(DeltaRegistry& registry, u32 requested) {
+u32 id_for_new_object(DeltaRegistry& registry, u32 requested) REQUIRES(lock) {
   if (registry.has_given(requested)) {
     const DeltaObject* object = registry.find(requested);
     if (!object || object->discarded || object->withdrawn) return requested;
@@ -30,7 +30,7 @@ u32 id_for_new_object(DeltaRegistry& registry, u32 requested) {
 
 // What a line held must not go out once it is deleted: the program may have removed it so that the
 // partner doesn't see it. Follows the line back through the log, as its number changes.
-void forget_line(Registration at, u32 line) {
+void forget_line(Registration at, u32 line) REQUIRES(lock) {
   DeltaRegistry& registry = *at.registry;
   for (u64 end = registry.log_end(); end > std::max(at.object->since, registry.log_start); --end) {
     DeltaLogEntry& entry = registry.log[end - 1 - registry.log_start];
@@ -47,7 +47,7 @@ void forget_line(Registration at, u32 line) {
   }
 }
 
-void log_change(Registration at, const DeltaLogEntry& change) {
+void log_change(Registration at, const DeltaLogEntry& change) REQUIRES(lock) {
   DeltaObject& object = *at.object;
   if (object.discarded || object.withdrawn || object.rebuild_pending) return;
   if (at.registry->connection.delta.receiving_thread == this_thread()) {
@@ -68,7 +68,7 @@ bool wants_changes(const DeltaObject& object) {
 }
 
 // What happens to a table as a whole, or is said about it.
-void log_event(Registration at, u32 operation) {
+void log_event(Registration at, u32 operation) REQUIRES(lock) {
   if (at.object->is_shared()) append_to_log(*at.registry, {at.id, operation, 0, 0});
   if (operation == kDeltaDiscard) remove(at);
 }

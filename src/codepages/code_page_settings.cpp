@@ -14,11 +14,11 @@ namespace {
 constexpr i32 kDigits = 4;
 
 platform::Lock settings_lock;
-VEM_UC own_code_page[kDigits] = {u'4', u'1', u'0', u'3'};
-bool set_from_profile;
-bool set_from_environment;
-VEM_UC fallback[kDigits];
-bool fallback_valid;
+VEM_UC own_code_page[kDigits] GUARDED_BY(settings_lock) = {u'4', u'1', u'0', u'3'};
+bool set_from_profile GUARDED_BY(settings_lock);
+bool set_from_environment GUARDED_BY(settings_lock);
+VEM_UC fallback[kDigits] GUARDED_BY(settings_lock);
+bool fallback_valid GUARDED_BY(settings_lock);
 
 std::atomic<CodePageListProvider> list_provider;
 
@@ -26,7 +26,7 @@ void tell(const char* module, const char* first, const char* second) {
   std::fprintf(stderr, "%s: %s\n       :%s\n", module, first, second);
 }
 
-void tell_of_mismatch(const VEM_UC* code_page, const char* outcome) {
+void tell_of_mismatch(const VEM_UC* code_page, const char* outcome) REQUIRES(settings_lock) {
   if (!std::ranges::equal(own_code_page, std::u16string_view(code_page, kDigits)))
     tell("vemlcp2", "Mismatching value of environment VEM_CODEPAGE", outcome);
 }

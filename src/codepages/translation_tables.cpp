@@ -18,8 +18,8 @@ constexpr std::size_t kToInName = 10;
 static_assert(kNamePattern.size() < std::size(TranslationTable{}.name));
 
 platform::Lock tables_lock;
-TranslationTable tables[kMostTables];
-std::size_t table_count;
+TranslationTable tables[kMostTables] GUARDED_BY(tables_lock);
+std::size_t table_count GUARDED_BY(tables_lock);
 
 // By byte; 0 for the byte 0 and for those that stand for nothing.
 using Characters = std::array<u32, 256>;

@@ -9,16 +9,17 @@
 
 namespace {
 
-// The atomic fields are also read without the lock.
+constinit platform::Lock pool_lock = {};
+
 struct Slot {
+  // Written under the lock, and also read without it.
   std::atomic<CsWorkArea*> area;
   std::atomic<bool> in_use;
-  u32 uses;
+  u32 uses GUARDED_BY(pool_lock);
 };
 
-constinit platform::Lock pool_lock = {};  // guards the slots and the total
 constinit Slot slots[CS_HANDLE_COUNT] = {};
-constinit u32 total_uses = 0;
+constinit u32 total_uses GUARDED_BY(pool_lock) = 0;
 
 bool is_handle(i32 handle) {
   return handle >= CS_FIRST_HANDLE && handle < CS_FIRST_HANDLE + CS_HANDLE_COUNT;
@@ -35,7 +36,7 @@ Slot* claim_lowest_slot() {
 }
 
 // Work areas gather in the lowest slots, which are handed out first.
-bool keeps_area(i32 index) {
+bool keeps_area(i32 index) REQUIRES(pool_lock) {
   if (index < 2) return true;
   const u32 uses = slots[index].uses;
   return slots[index - 1].area != nullptr && uses >= 10 && uses >= total_uses / 128;

@@ -12,12 +12,13 @@ constinit std::atomic<ZopCompressLockFunction> lock_function;
 
 }  // namespace
 
-void zop_compress_lock() {
+// Either the library's lock or the application's is taken, which the compiler cannot tell.
+void zop_compress_lock() UNCHECKED_LOCKING {
   if (const ZopCompressLockFunction function = lock_function) return function(1);
   platform::lock_enter(&compressor_lock);
 }
 
-void zop_compress_unlock() {
+void zop_compress_unlock() UNCHECKED_LOCKING {
   if (const ZopCompressLockFunction function = lock_function) return function(0);
   platform::lock_leave(&compressor_lock);
 }

@@ -42,8 +42,8 @@ struct TableCache {
   } entries[kEntries];
   u64 loads;
 };
-constinit platform::Lock cache_lock = {};  // guards the next
-constinit TableCache ox_cnvchr_cache = {};
+constinit platform::Lock cache_lock = {};
+constinit TableCache ox_cnvchr_cache GUARDED_BY(cache_lock) = {};
 
 // A copy, so that no lock is held while a text is translated or an error raised.
 std::optional<Table> cached_table(const PagePair& pages) {

@@ -27,11 +27,12 @@ using platform::LockGuard;
 constexpr u32 kSmallestScratch = 1024;
 
 constinit std::atomic<bool> ready;
-// Guards the three below, the adding of groups, and taking a block into use.
-constinit platform::Lock table_lock = {};
-u32 groups_in_use;
-ZOP_HANDLE cursor;  // the handle to give next; 0: the first of a new group
-u32 last_serial;    // outlasts an unload, as references to connections may
+constinit platform::Lock table_lock = {};  // also held to add a group and to take a block into use
+u32 groups_in_use GUARDED_BY(table_lock);
+// The handle to give next; 0: the first of a new group.
+ZOP_HANDLE cursor GUARDED_BY(table_lock);
+// Outlasts an unload, as references to connections may.
+u32 last_serial GUARDED_BY(table_lock);
 
 constexpr ZOP_HANDLE first_handle_of(u32 group) { return group << kSlotBits | 1; }
 
@@ -42,7 +43,7 @@ bool is_unused(ZOP_HANDLE handle) {
 bool is_free(ZOP_HANDLE handle) { return is_unused(handle) && !zop_is_held_back(handle); }
 
 // Of those that pass; 0 without one.
-ZOP_HANDLE lowest_handle(bool (*passes)(ZOP_HANDLE)) {
+ZOP_HANDLE lowest_handle(bool (*passes)(ZOP_HANDLE)) REQUIRES(table_lock) {
   for (ZOP_HANDLE handle = 1; handle < first_handle_of(groups_in_use); ++handle) {
     if (passes(handle)) return handle;
   }
@@ -50,7 +51,7 @@ ZOP_HANDLE lowest_handle(bool (*passes)(ZOP_HANDLE)) {
 }
 
 // Its first handle, or 0.
-ZOP_HANDLE add_group() {
+ZOP_HANDLE add_group() REQUIRES(table_lock) {
   if (groups_in_use == kMaxGroups) return 0;
   auto* blocks = static_cast<ZopCntl*>(zop_resize(nullptr, kSlots * sizeof(ZopCntl)));
   if (!blocks) return 0;
@@ -160,6 +161,7 @@ ZOP_HANDLE open_new() {
 
 void zop_free_handle_table(bool alone) {
   if (!alone) return;
+  const LockGuard guard(table_lock);
   for (u32 group = 0; group < groups_in_use; ++group) free_group(groups[group].exchange(nullptr));
   groups_in_use = 0;
   cursor = 0;

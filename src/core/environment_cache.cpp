@@ -19,11 +19,11 @@ struct Variable : ZopEnvCacheEntry {
   VEM_UC first_value[kLongestValue + 1];
 };
 
-constinit platform::Lock lock = {};  // guards the next two
-constinit Variable variables[kMostNames] = {};
-constinit u32 variable_count = 0;
+constinit platform::Lock lock = {};
+constinit Variable variables[kMostNames] GUARDED_BY(lock) = {};
+constinit u32 variable_count GUARDED_BY(lock) = 0;
 
-Variable* find_or_add(const VEM_UC* whole_name) {
+Variable* find_or_add(const VEM_UC* whole_name) REQUIRES(lock) {
   const TextView name = TextView(whole_name).substr(0, kLongestName);
   for (u32 i = 0; i < variable_count; ++i) {
     if (variables[i].name == name) return &variables[i];

@@ -29,18 +29,18 @@ struct ErrorFile {
   i64 last_second;
 };
 
-constinit platform::Lock lock = {};  // guards the file
-constinit ErrorFile file = {};
+constinit platform::Lock lock = {};
+constinit ErrorFile file GUARDED_BY(lock) = {};
 // Of the calling thread's texts.
 thread_local constinit bool must_not_be_lost = false;
 thread_local constinit bool on_standard_error = false;
 
-void open_with_header() {
+void open_with_header() REQUIRES(lock) {
   file.stream = fopenU(file.name, u"a");
   if (file.stream != nullptr) log_files::write_header(file.stream, u"ERROR", &file.last_second);
 }
 
-bool is_too_large() {
+bool is_too_large() REQUIRES(lock) {
   return file.size_limit != log_files::kNoSizeLimit && std::ftell(file.stream) > file.size_limit;
 }
 
@@ -61,7 +61,7 @@ void write(const VEM_UC* text) {
 }
 
 // The developer trace keeps its stream for good, and so cannot share one that is closed at times.
-std::FILE* second_stream() {
+std::FILE* second_stream() REQUIRES(lock) {
   zop_open_error_file();
   if (file.stream == nullptr) return stderr;
   std::fflush(file.stream);

@@ -20,7 +20,8 @@ namespace {
 constinit ThrKey zop_thread_key = kNoKey;
 
 using Message = decltype(ZopThreadGlobals::message);
-constinit platform::Lock fallback_lock = {};  // guards changes of the next; its last unit stays 0
+constinit platform::Lock fallback_lock = {};
+// Changed under the lock and read without it: its last unit stays 0.
 constinit Message zop_message_fallback = {};
 
 // ---- The message -------------------------------------------------------------------------------

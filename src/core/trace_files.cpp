@@ -22,15 +22,15 @@ namespace {
 
 constexpr u32 kLinesBetweenSizeChecks = 100;
 
-constinit platform::Lock last_names_lock = {};  // guards the next two
-constinit log_files::Path last_trace_name = u"dev_zop";
-constinit log_files::Path last_statistics_name = u"zopstx";
+constinit platform::Lock last_names_lock = {};
+constinit log_files::Path last_trace_name GUARDED_BY(last_names_lock) = u"dev_zop";
+constinit log_files::Path last_statistics_name GUARDED_BY(last_names_lock) = u"zopstx";
 
 // How a thread's two files differ.
 struct FileKind {
   ThreadTraceFile ZopThreadGlobals::*file;
   const VEM_UC* prefix;  // of its name
-  log_files::Path& last_name;
+  log_files::Path& last_name GUARDED_BY(last_names_lock);
   void (*write_header)(std::FILE* file, i64* last_second);
   const VEM_UC* last_line;
 };

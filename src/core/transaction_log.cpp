@@ -46,8 +46,8 @@ struct Log {
   i32 date_count;
 };
 
-constinit platform::Lock lock = {};  // guards the log
-constinit Log daily = {};
+constinit platform::Lock lock = {};
+constinit Log daily GUARDED_BY(lock) = {};
 
 std::tm local_time(std::time_t second) {
   std::tm local = {};
@@ -83,11 +83,11 @@ bool exists(Date date) {
   return file != nullptr;
 }
 
-void close_file() {
+void close_file() REQUIRES(lock) {
   if (daily.file != nullptr) std::fclose(std::exchange(daily.file, nullptr));
 }
 
-void open_todays_file() {
+void open_todays_file() REQUIRES(lock) {
   const std::tm today = local_time(platform::wall_clock_seconds());
   const Date date = date_of(today);
   const bool is_new = !exists(date);
@@ -99,13 +99,13 @@ void open_todays_file() {
   if (is_new && daily.days_to_keep > 0) daily.dates[daily.date_count++] = date;
 }
 
-void write_time(const std::tm& now) {
+void write_time(const std::tm& now) REQUIRES(lock) {
   const Date date = date_of(now);
   fprintfU16(daily.file, u"%04d/%02d/%02d %02d:%02d:%02d", date.year, date.month, date.day,
              now.tm_hour, now.tm_min, now.tm_sec);
 }
 
-void write_banner(const std::tm& now) {
+void write_banner(const std::tm& now) REQUIRES(lock) {
   write_time(now);
   fprintfU16(daily.file,
              u" >>>>>> LOGFILE OPENED >>>>>>\n"
@@ -113,7 +113,7 @@ void write_banner(const std::tm& now) {
              u"            TimeDiff        |\n");
 }
 
-void write_result(ZopTlogKind kind, bool has_code, i32 code, double time) {
+void write_result(ZopTlogKind kind, bool has_code, i32 code, double time) REQUIRES(lock) {
   if (has_code) {
     fprintfU16(daily.file, u"%2d", code);
   } else {

@@ -28,9 +28,9 @@ constexpr VEM_UC kSetUp[] = u"STInitGlobals";
 constexpr i32 kDefaultConversations = 100;
 
 constinit std::atomic<bool> is_set_up = false;
-constinit bool uses_network = false;  // the network counts its users
-constinit cpic::OwnName program_name = {u"REROVUZ", 7};
-constinit cpic::GatewayDefaults defaults = {.protocol = u' '};
+constinit bool uses_network GUARDED_BY(conv_proto_cs) = false;  // the network counts its users
+constinit cpic::OwnName program_name GUARDED_BY(conv_proto_cs) = {u"REROVUZ", 7};
+constinit cpic::GatewayDefaults defaults GUARDED_BY(conv_proto_cs) = {.protocol = u' '};
 
 std::optional<i32> number_in(const VEM_UC* variable) {
   const VEM_UC* const text = environment_text(variable);
@@ -183,6 +183,7 @@ u32 STInitGlobals(u32* rc, u8 host_name_required) {
 void STIFreeGlobals() {
   cpic::free_conversation_table();
   cpic::keep_arguments(nullptr);
+  const LockGuard guard(conv_proto_cs);
   uses_network = false;  // the stop of the layer has counted it down
   is_set_up = false;
 }

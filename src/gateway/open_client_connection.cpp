@@ -117,7 +117,7 @@ std::size_t message_server_of(const Request& request) {
 // Opens ask one after the other. For those to the server that last ran out of time, the wait for
 // their turn counts as one for the first answer, or each would add to the wait of all behind it.
 i32 ask_in_turn(const Request& request) {
-  static constinit std::size_t slow_server = 0;  // guarded by the lock
+  static constinit std::size_t slow_server GUARDED_BY(zop_cpix_lock) = 0;
   const std::size_t server = message_server_of(request);
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);

@@ -22,10 +22,10 @@ struct Arguments {
   std::unique_ptr<const VEM_UC*[]> texts;
   i32 count = -1;
 };
-constinit platform::Lock lock = {};  // guards the next two
-constinit platform::Lasting<Arguments> kept;
+constinit platform::Lock lock = {};
+constinit platform::Lasting<Arguments> kept GUARDED_BY(lock);
 using Texts = std::vector<std::unique_ptr<std::u16string>>;
-constinit platform::Lasting<Texts> handed_out;  // each text once
+constinit platform::Lasting<Texts> handed_out GUARDED_BY(lock);  // each text once
 constinit std::atomic<bool> trace_level_sought = false;
 
 using ArgumentList = std::span<const VEM_UC* const>;
@@ -37,8 +37,7 @@ ArgumentList list_of(const VEM_UC* const* argv) {
   return {argv, count};
 }
 
-// Under the lock.
-ArgumentList arguments_in_force() {
+ArgumentList arguments_in_force() REQUIRES(lock) {
   if (thread_arguments != nullptr) return list_of(thread_arguments);
   return {kept->texts.get(), static_cast<std::size_t>(std::max(kept->count, 0))};
 }

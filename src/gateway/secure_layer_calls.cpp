@@ -9,7 +9,7 @@
 namespace cpic {
 namespace {
 
-constinit bool is_started = false;  // under qap_cs
+constinit bool is_started GUARDED_BY(cpic::qap_cs) = false;
 
 }  // namespace
 

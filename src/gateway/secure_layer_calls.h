@@ -8,9 +8,10 @@ namespace cpic {
 
 // Held around calls of the layer, and never across a wait for a gateway. The layer's lines go where
 // this room's go at the moment.
-class [[nodiscard]] SecureLayerGuard {
+class [[nodiscard]] LOCK_HOLDER SecureLayerGuard {
  public:
-  SecureLayerGuard();
+  SecureLayerGuard() ACQUIRES(qap_cs);
+  ~SecureLayerGuard() RELEASES() {}
 
  private:
   platform::LockGuard guard_{qap_cs};

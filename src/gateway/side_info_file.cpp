@@ -229,15 +229,15 @@ union CommonValue {
   u8 byte;
 };
 
-// Guards all below, for a whole call.
-constinit platform::Lock side_info_lock = {};
-constinit bool common_table_built = false;
-constinit GW_SI_PARAM common_table[std::size(kCommonKeys) + 1] = {};
-constinit CommonValue common_values[std::size(kCommonKeys)] = {};
-constinit std::FILE* open_file = nullptr;
-constinit VEM_UC open_file_name[256] = {};  // for messages; a longer one is cut
+constinit platform::Lock side_info_lock = {};  // held for a whole call
+constinit bool common_table_built GUARDED_BY(side_info_lock) = false;
+constinit GW_SI_PARAM common_table[std::size(kCommonKeys) + 1] GUARDED_BY(side_info_lock) = {};
+constinit CommonValue common_values[std::size(kCommonKeys)] GUARDED_BY(side_info_lock) = {};
+constinit std::FILE* open_file GUARDED_BY(side_info_lock) = nullptr;
+// For messages; a longer one is cut.
+constinit VEM_UC open_file_name[256] GUARDED_BY(side_info_lock) = {};
 
-void build_common_table() {
+void build_common_table() REQUIRES(side_info_lock) {
   for (std::size_t i = 0; i < std::size(kCommonKeys); ++i) {
     const auto& [key, capacity, type] = kCommonKeys[i];
     common_table[i] = {key.data(), static_cast<u32>(key.size()), &common_values[i], capacity, type};
@@ -245,7 +245,7 @@ void build_common_table() {
 }
 
 // ---- The file --------------------------------------------------------------------------------
-bool open_side_info(const VEM_UC* name) {
+bool open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
   if (open_file != nullptr) return true;
   if (name == nullptr) name = environment_text(u"SIDE_INFO");
   if (name == nullptr) name = u"sideinfo";
@@ -260,7 +260,7 @@ bool open_side_info(const VEM_UC* name) {
   return true;
 }
 
-void leave_side_info(bool keep_open) {
+void leave_side_info(bool keep_open) REQUIRES(side_info_lock) {
   if (keep_open) {
     TRACE(2, u"%s: rewind sideinfo file %s\n", kCall, open_file_name);
     std::rewind(open_file);
@@ -270,7 +270,7 @@ void leave_side_info(bool keep_open) {
   }
 }
 
-bool find_entry(const VEM_UC* wanted) {
+bool find_entry(const VEM_UC* wanted) REQUIRES(side_info_lock) {
   TRACE(2, u"%s: search for destination %s\n", kCall, wanted);
   for (Line line; line.read(open_file);) {
     TRACE(3, u"%s: %s=%s\n", kCall, line.key, Shown(line.key, line.value).text);
@@ -284,7 +284,7 @@ bool find_entry(const VEM_UC* wanted) {
 
 // Answers 0, C_NO_SIDE_INFO (recorded) or C_NO_SIDE_INFO_ENTRY.
 CpicError read_entry(const VEM_UC* file_name, const VEM_UC* wanted, GW_SI_PARAM* table,
-                     bool keep_open) {
+                     bool keep_open) REQUIRES(side_info_lock) {
   if (!open_side_info(file_name)) return C_NO_SIDE_INFO;
   const bool found = find_entry(wanted);
   for (Line line; found && line.read(open_file) && line.key != kEntryKey;) {

@@ -26,8 +26,8 @@ struct Arguments {
   std::vector<std::u16string> texts;
   std::vector<VEM_UC*> pointers;  // to the texts, and null
 };
-Arguments* arguments;
-constinit platform::Lock arguments_lock = {};  // guards the pointer
+constinit platform::Lock arguments_lock = {};
+Arguments* arguments GUARDED_BY(arguments_lock);
 
 // Null when they cannot be had.
 Arguments* read_arguments() try {

@@ -15,7 +15,7 @@
 namespace {
 
 platform::Lock profile_lock;
-LanguageProfile current_profile;
+LanguageProfile current_profile GUARDED_BY(profile_lock);
 
 // The code page is always that of the library's own text; a profile that asks for another is told.
 void report_ignored_parameters() {

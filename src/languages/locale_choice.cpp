@@ -92,7 +92,7 @@ class LastChoice {
   }
 
  private:
-  void start(const TextEnvironment& present) {
+  void start(const TextEnvironment& present) REQUIRES(lock_) {
     const VEM_UC* const value = ParamGet(u"rscp/rscploc/oldcache");
     wanted_ = value && (*value == u'1' || *value == u'y' || *value == u'Y');
     language_ = present.language;
@@ -101,11 +101,12 @@ class LastChoice {
   }
 
   platform::Lock lock_;
-  bool started_;
-  bool wanted_;
-  VEM_UC language_;
-  VEM_UC code_page_[4];  // of the text environment before the first choice
-  u32 result_;
+  bool started_ GUARDED_BY(lock_);
+  bool wanted_ GUARDED_BY(lock_);
+  VEM_UC language_ GUARDED_BY(lock_);
+  // Of the text environment before the first choice.
+  VEM_UC code_page_[4] GUARDED_BY(lock_);
+  u32 result_ GUARDED_BY(lock_);
 };
 
 LastChoice last_choice;

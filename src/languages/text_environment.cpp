@@ -19,11 +19,11 @@ using Text = std::u16string_view;
 enum LocaleCategory : i32 { kCollation = 1, kCharacterClasses = 2, kNumbers = 4 };
 
 platform::Lock environment_lock;
-TextEnvironment environment;
-LogonRecord logon;
-LocaleHook locale_hook;
-u32 failed_requests;
-u32 failures_to_pass_over;
+TextEnvironment environment GUARDED_BY(environment_lock);
+LogonRecord logon GUARDED_BY(environment_lock);
+LocaleHook locale_hook GUARDED_BY(environment_lock);
+u32 failed_requests GUARDED_BY(environment_lock);
+u32 failures_to_pass_over GUARDED_BY(environment_lock);
 
 Text digits(const VEM_UC* code_page) { return {code_page, 4}; }
 

@@ -128,9 +128,8 @@ u32 NiBufQueueLen(const NiBufExt* ext);      // user packets that wait
 
 namespace network {
 
-// The newest buffered handle, and the lock for the list.
-extern NiBufExt* buffered_handles;
 extern platform::Lock buffered_handles_lock;
+extern NiBufExt* buffered_handles GUARDED_BY(buffered_handles_lock);  // the newest
 
 // For a handle in NIBUF_ERR: as NiBufCheckErr, but the next call can still be told, too.
 i32 show_error(const NiBufExt* ext);

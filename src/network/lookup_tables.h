@@ -68,10 +68,10 @@ class LookupTable {
   void flush();
 
   const LookupKind& kind;
-  platform::Lock lock = {};  // guards the next three
-  std::unique_ptr<LookupAnswer[]> answers;
-  u32 size = 0;
-  u32 next = 0;
+  platform::Lock lock = {};
+  std::unique_ptr<LookupAnswer[]> answers GUARDED_BY(lock);
+  u32 size GUARDED_BY(lock) = 0;
+  u32 next GUARDED_BY(lock) = 0;
 
   // Seconds that answers are kept: good ones, names without a number, numbers without a name.
   std::atomic<u32> lifetime{0};

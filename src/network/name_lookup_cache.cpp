@@ -57,7 +57,7 @@ bool read_dotted_address(u16string_view text, u32* address) {
 platform::Lock cache_lock;
 
 // Never destroyed: threads may still look names up while the process ends.
-std::shared_ptr<NIHSI>& installed_cache() {
+std::shared_ptr<NIHSI>& installed_cache() REQUIRES(cache_lock) {
   alignas(std::shared_ptr<NIHSI>) static std::byte room[sizeof(std::shared_ptr<NIHSI>)];
   static auto* const cache = new (room) std::shared_ptr<NIHSI>;
   return *cache;

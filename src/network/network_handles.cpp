@@ -30,17 +30,18 @@ alignas(NiHdlRec) std::byte handle_storage[NI_FD_SETSIZE * sizeof(NiHdlRec)];
 // The layer is started and stopped under this lock. It counts as running for the thread that builds
 // it, and for all others once it is complete.
 platform::Lock start_lock;
-i32 users;  // below 0 after more exits than starts
+i32 users GUARDED_BY(start_lock);  // below 0 after more exits than starts
 std::atomic<bool> complete;
 
 // The numbers that are free. The one given back last is taken first.
-constinit platform::Lasting<std::unique_ptr<u64[]>> free_handles_block;
-FixedTable* free_handles;
+constinit platform::Lasting<std::unique_ptr<u64[]>> free_handles_block
+    GUARDED_BY(network::handles_lock);
+FixedTable* free_handles GUARDED_BY(network::handles_lock);
 
 // Creations before the first of this start: a thread that still closes a handle of an earlier start
 // must not give its number back to this one.
-u64 creations;
-u64 creations_before_start;
+u64 creations GUARDED_BY(network::handles_lock);
+u64 creations_before_start GUARDED_BY(network::handles_lock);
 
 // ---- Start and stop --------------------------------------------------------------------------
 
@@ -51,18 +52,23 @@ i32 socket_layer_result(i32 si_code, SiFunction function, i32 error, const VEM_U
 
 i32 build_table(i32 max_handles) {
   const u64 size = FtCalcSize(0, max_handles, 4);
+  const LockGuard guard(network::handles_lock);
   free_handles_block->reset(new (std::nothrow) u64[size / sizeof(u64) + 1]());
   if (*free_handles_block == nullptr) {
     TRACE_ERROR(u"NiIInit: failed to allocate nitab_free (%u)", static_cast<u32>(size));
     return NIEINTERN;
   }
-  const LockGuard guard(network::handles_lock);
   FtInit(free_handles_block->get(), u"NITAB_FREE", 0, max_handles, 4, &free_handles);
   take_entry(free_handles);  // 0 is never a handle
   creations_before_start = creations;
   ni_max_hdls = max_handles;
   TRACE(2, u"NiIInit: allocated nitab (%d entries at %p)\n", max_handles, nitab);
   return 0;
+}
+
+bool has_table() {
+  const LockGuard guard(network::handles_lock);
+  return free_handles != nullptr;
 }
 
 void release_table() {
@@ -235,7 +241,7 @@ i32 NiExit() {
 
 i32 NiIInit(u32 max_handles) {
   // A new table would hand out the numbers of handles that are in use.
-  if (free_handles != nullptr) {
+  if (has_table()) {
     TRACE_WARNING(u"NiIInit: NI already initialized (%p)", nitab);
     NiWalkNiTab(NiIHdlDumpWalk, nullptr);
     return 0;

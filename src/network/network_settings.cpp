@@ -55,8 +55,8 @@ constexpr VEM_UC kSet[] = u"NiSetParamEx";
 
 std::atomic<u32> queue_test;
 
-platform::Lock path_lock;  // guards the next one
-VEM_UC local_domain_path[kUdsPathUnits] = u"/tmp/.vemstream%d";
+platform::Lock path_lock;
+VEM_UC local_domain_path[kUdsPathUnits] GUARDED_BY(path_lock) = u"/tmp/.vemstream%d";
 
 template <class Switch>
 i32 set_switch(const NI_PARAM_T& param, const VEM_UC* name, Switch* target) {

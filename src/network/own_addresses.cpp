@@ -17,13 +17,13 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"nixxlh";
 
-platform::Lock lock = {};  // guards the name and the list
+platform::Lock lock = {};
 
 constexpr u32 kNameUnits = 65;  // the system's longest name, and the terminator
-VEM_UC host_name[kNameUnits];
+VEM_UC host_name[kNameUnits] GUARDED_BY(lock);
 
 // Null when there is no list. Not destroyed at the end of the process: threads may still ask.
-std::vector<u32>* addresses;
+std::vector<u32>* addresses GUARDED_BY(lock);
 
 }  // namespace
 

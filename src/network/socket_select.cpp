@@ -17,14 +17,14 @@ namespace {
 constexpr VEM_UC kTraceModule[] = u"sint";
 
 // ---- Connects under way ----------------------------------------------------------------------
-// The sets belong to the whole process and are guarded by the lock. A socket stands in neither, or
-// in one of them until it is closed or found connected.
+// The sets belong to the whole process. A socket stands in neither, or in one of them until it is
+// closed or found connected.
 constinit platform::Lock connect_lock = {};
-constinit SI_FD_SET connecting = {};
-constinit SI_FD_SET broken = {};
-constinit bool started = false;
+constinit SI_FD_SET connecting GUARDED_BY(connect_lock) = {};
+constinit SI_FD_SET broken GUARDED_BY(connect_lock) = {};
+constinit bool started GUARDED_BY(connect_lock) = false;
 
-void mark_broken(const SI_SOCK& sock) {
+void mark_broken(const SI_SOCK& sock) REQUIRES(connect_lock) {
   SiFdClr(&sock, &connecting);
   SiFdSet(&sock, &broken);
 }

@@ -23,8 +23,8 @@ constexpr VEM_UC kTraceModule[] = u"nixxi";
 
 // ---- Failed peers ----------------------------------------------------------------------------
 constinit platform::Lock peer_lock = {};
-constinit SocketAddress failed_peer = {};
-constinit bool has_failed_peer = false;
+constinit SocketAddress failed_peer GUARDED_BY(peer_lock) = {};
+constinit bool has_failed_peer GUARDED_BY(peer_lock) = false;
 
 // ---- Traces of sets --------------------------------------------------------------------------
 void trace_set(i32 level, const SI_FD_SET* set, const VEM_UC* name) {

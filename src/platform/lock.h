@@ -4,7 +4,8 @@
 // call, and while other threads are still inside at its end.
 //
 // The rule:
-//   - What two threads may touch has a Lock beside it, whose comment says what it guards.
+//   - What two threads may touch has a Lock beside it and says GUARDED_BY (thread_safety.h), which
+//     `./run locks` checks.
 //   - A LockGuard holds it, since a runtime error or a cancelled thread unwinds the stack. No lock
 //     is held when a runtime error is raised.
 //   - Work that is done once at first use is done under the lock, behind an atomic flag.
@@ -24,6 +25,7 @@
 
 #include <atomic>
 
+#include "platform/thread_safety.h"
 #include "platform/types.h"
 
 #if defined(__SANITIZE_THREAD__)
@@ -35,7 +37,7 @@
 
 namespace platform {
 
-struct Lock {
+struct LOCK_TYPE Lock {
   i32 state;  // LockState
   i32 depth;  // entries of the owner beyond its first
   void* owner;
@@ -50,8 +52,9 @@ void lock_wake(Lock* lock);
 // An address that no other living thread has.
 inline void* thread_mark() { return __builtin_thread_pointer(); }
 
+// These three are what taking a lock means, so there is nothing in them to check.
 // False when another thread is inside.
-inline bool lock_try_enter(Lock* lock) {
+inline bool lock_try_enter(Lock* lock) TRY_ACQUIRES(lock) UNCHECKED_LOCKING {
   // Only the owner itself can find its own mark here, so a relaxed look is enough.
   const std::atomic_ref<void*> owner(lock->owner);
   if (owner.load(std::memory_order_relaxed) == thread_mark()) {
@@ -74,7 +77,7 @@ inline bool lock_try_enter(Lock* lock) {
   return true;
 }
 
-inline void lock_enter(Lock* lock) {
+inline void lock_enter(Lock* lock) ACQUIRES(lock) UNCHECKED_LOCKING {
   if (lock_try_enter(lock)) [[likely]]
     return;
   LOCK_NOTE(__tsan_mutex_pre_lock(lock, 0));
@@ -82,7 +85,7 @@ inline void lock_enter(Lock* lock) {
   LOCK_NOTE(__tsan_mutex_post_lock(lock, 0, 0));
 }
 
-inline void lock_leave(Lock* lock) {
+inline void lock_leave(Lock* lock) RELEASES(lock) UNCHECKED_LOCKING {
   if (lock->depth > 0) {
     --lock->depth;
     return;
@@ -102,10 +105,10 @@ inline void lock_leave(Lock* lock) {
 inline void lock_init(Lock* lock) { *lock = {}; }
 inline void lock_delete([[maybe_unused]] Lock* lock) { LOCK_NOTE(__tsan_mutex_destroy(lock, 0)); }
 
-class [[nodiscard]] LockGuard {
+class [[nodiscard]] LOCK_HOLDER LockGuard {
  public:
-  explicit LockGuard(Lock& lock) : lock_(lock) { lock_enter(&lock_); }
-  ~LockGuard() { lock_leave(&lock_); }
+  explicit LockGuard(Lock& lock) ACQUIRES(lock) : lock_(lock) { lock_enter(&lock_); }
+  ~LockGuard() RELEASES() { lock_leave(&lock_); }
   LockGuard(const LockGuard&) = delete;
   LockGuard& operator=(const LockGuard&) = delete;
 

@@ -90,7 +90,7 @@ SymbolTable read_symbol_table(const std::string& path) {
 
 constinit Lock symbols_lock = {};
 
-std::map<std::string, SymbolTable>& symbol_tables() {
+std::map<std::string, SymbolTable>& symbol_tables() REQUIRES(symbols_lock) {
   static auto* const tables = new std::map<std::string, SymbolTable>;
   return *tables;
 }

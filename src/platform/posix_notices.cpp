@@ -24,9 +24,9 @@ constinit bool has_lost_threads = false;
 // The library's one key of the system. It exists only once the library stays, so no unloading
 // leaves it behind. (The destructor of a thread_local object would do without a key, but the C
 // library ends the process when it has no memory to register one.)
-constinit Lock key_lock = {};  // guards the next two
-constinit bool key_exists = false;
-constinit pthread_key_t end_key = 0;
+constinit Lock key_lock = {};
+constinit bool key_exists GUARDED_BY(key_lock) = false;
+constinit pthread_key_t end_key GUARDED_BY(key_lock) = 0;
 
 thread_local constinit bool watched = false;
 thread_local constinit bool failed = false;

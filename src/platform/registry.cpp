@@ -27,8 +27,8 @@ using Values = ByName<RegistryValue>;
 // Every key under its whole path, so that its subkeys follow it.
 using Keys = ByName<Values>;
 
-constinit Lock registry_lock = {};  // guards the next
-constinit Keys* all_keys = nullptr;
+constinit Lock registry_lock = {};
+constinit Keys* all_keys GUARDED_BY(registry_lock) = nullptr;
 
 Values& add_key(Keys* keys, std::u16string_view key) {
   for (std::size_t end = key.find(u'\\'); end != key.npos; end = key.find(u'\\', end + 1)) {
@@ -37,7 +37,7 @@ Values& add_key(Keys* keys, std::u16string_view key) {
   return (*keys)[std::u16string(key)];
 }
 
-Keys& keys() {
+Keys& keys() REQUIRES(registry_lock) {
   if (all_keys == nullptr) {
     auto first = std::make_unique<Keys>();
     const auto add_text = [&](const VEM_UC* key, const VEM_UC* name, const std::string& text) {

@@ -186,14 +186,14 @@ i32 load(const char* name, bool strict, QapAdapter* adapter) {
 // lost in a fork.
 void shut_other_threads_out() {
   constexpr int kLongestWaitMs = 2000;
-  bool has_lock = false;
   for (int waited_ms = 0; waited_ms < kLongestWaitMs; ++waited_ms) {
-    has_lock = platform::lock_try_enter(&qap_lock);
-    if (has_lock) break;
+    if (platform::lock_try_enter(&qap_lock)) {
+      qap_ending_thread = platform::thread_mark();
+      return platform::lock_leave(&qap_lock);
+    }
     platform::sleep_ms(1);
   }
   qap_ending_thread = platform::thread_mark();
-  if (has_lock) platform::lock_leave(&qap_lock);
 }
 
 // So early, that the exit handlers of whatever is made later still have all their threads. Not by

@@ -13,13 +13,16 @@ namespace {
 constexpr u32 kSlots = 16384;
 constexpr u32 kFirstIndex = 24;  // index of slot 0; lower ones have never named a block
 
-void* blocks[kSlots];  // null: free
-u32 fresh_slot;        // this slot and those behind it have never been handed out
-u32 free_hint;         // once there are no fresh slots: no free one lies below this
+// Held to hand out a slot or to take it back. Who has an id reads its slot without it.
 constinit platform::Lock table_lock = {};
+void* blocks[kSlots];  // null: free
+// This slot and those behind it have never been handed out.
+u32 fresh_slot GUARDED_BY(table_lock);
+// Once there are no fresh slots: no free one lies below this.
+u32 free_hint GUARDED_BY(table_lock);
 
 // Hands out a slot; false when all are taken.
-bool reserve_slot(u32* slot) {
+bool reserve_slot(u32* slot) REQUIRES(table_lock) {
   if (fresh_slot < kSlots) {
     *slot = fresh_slot++;
     return true;

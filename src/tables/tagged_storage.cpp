@@ -34,9 +34,9 @@ static_assert(kRstgMaxSize + kFrame == 0xFFFFFFFF);
 
 Block* block_of(void* data) { return static_cast<Block*>(data) - 1; }
 
-constinit platform::Lock storage_lock = {};  // guards all that follows
+constinit platform::Lock storage_lock = {};
 
-Block* newest = nullptr;
+Block* newest GUARDED_BY(storage_lock) = nullptr;
 
 struct Counter {
   u64 now;
@@ -47,7 +47,8 @@ struct Counter {
     highest = std::max(highest, now);
   }
 };
-Counter blocks, bytes;
+Counter blocks GUARDED_BY(storage_lock);
+Counter bytes GUARDED_BY(storage_lock);
 
 void* runtime_allocator(void* block, u32 size) {
   if (size > 0) return std::realloc(block, size);
@@ -57,8 +58,8 @@ void* runtime_allocator(void* block, u32 size) {
 
 // Every allocator there has been, since each frees its own blocks. The list is never freed.
 RstgAllocator first_allocators[] = {runtime_allocator};
-constinit std::span<RstgAllocator> allocators = first_allocators;
-u32 current_allocator = 0;
+constinit std::span<RstgAllocator> allocators GUARDED_BY(storage_lock) = first_allocators;
+u32 current_allocator GUARDED_BY(storage_lock) = 0;
 
 // false: it is a new one, and there is no memory to note it.
 bool choose_allocator(RstgAllocator allocator) {
@@ -105,12 +106,12 @@ void fill_from(Block* block, u64 from, u8 fill) {
 }
 
 // Makes the neighbours point to another block, or to each other for a block that leaves the list.
-void set_neighbours(const Block* block, Block* as_next, Block* as_previous) {
+void set_neighbours(const Block* block, Block* as_next, Block* as_previous) REQUIRES(storage_lock) {
   if (block->next != nullptr) block->next->previous = as_previous;
   (block->previous != nullptr ? block->previous->next : newest) = as_next;
 }
 
-void release(Block* block) {
+void release(Block* block) REQUIRES(storage_lock) {
   set_neighbours(block, block->next, block->previous);
   blocks.add(-u64{1});
   bytes.add(-block->size());

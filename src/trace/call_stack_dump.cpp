@@ -31,13 +31,13 @@ struct RegisteredException {
   const std::vector<platform::StackFrame>* stack;  // null: there was no memory for it
 };
 
-// All of it lives as long as the process and is guarded by the trace lock.
-RegisteredThread threads[100];
-u32 thread_count = 0;
-u32 registered_process = 0;
-bool dump_all_threads = false;
-std::optional<RegisteredException> exception;
-std::FILE* output = nullptr;
+// All of it lives as long as the process.
+RegisteredThread threads[100] GUARDED_BY(trace::lock);
+u32 thread_count GUARDED_BY(trace::lock) = 0;
+u32 registered_process GUARDED_BY(trace::lock) = 0;
+bool dump_all_threads GUARDED_BY(trace::lock) = false;
+std::optional<RegisteredException> exception GUARDED_BY(trace::lock);
+std::FILE* output GUARDED_BY(trace::lock) = nullptr;
 
 enum UnloadMode : u32 {
   kKeepSymbols = 0,
@@ -45,7 +45,7 @@ enum UnloadMode : u32 {
   kAskEnvironment = 2,
   kAskProfile = 3,
 };
-u32 unload_mode = kAskEnvironment;
+u32 unload_mode GUARDED_BY(trace::lock) = kAskEnvironment;
 
 struct ExceptionName {
   u32 code;
@@ -75,7 +75,7 @@ bool is_set_to(const VEM_UC* setting, const VEM_UC* value) {
   return setting != nullptr && strcasecmpU16(setting, value) == 0;
 }
 
-void print_header() {
+void print_header() REQUIRES(trace::lock) {
   if (exception.has_value()) {
     StkDbgPrint(u"Application exception occurred:\n");
     StkDbgPrint(u"Exception : %08lx (%s)\n", exception->code, StkDbgExceptionName(exception->code));

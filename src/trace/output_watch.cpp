@@ -17,17 +17,17 @@ struct Pattern {
   VEM_UC* text;  // a copy of its own; null in a free slot
   DpPatternCallback callback;
 };
-Pattern patterns[32];  // the used slots come first
+Pattern patterns[32] GUARDED_BY(trace::lock);  // the used slots come first
 Pattern* const patterns_end = std::end(patterns);
 
 constexpr u32 kNoMaximum = 0xFFFFFFFF;
 constexpr std::time_t kSecondsBetweenChecks = 5;
-u32 maximum_size = kNoMaximum;
-DpSizeCallback size_callback = nullptr;
-std::time_t last_check = 0;
+u32 maximum_size GUARDED_BY(trace::lock) = kNoMaximum;
+DpSizeCallback size_callback GUARDED_BY(trace::lock) = nullptr;
+std::time_t last_check GUARDED_BY(trace::lock) = 0;
 
 // What callbacks write is not watched: it may well match again.
-bool watching = true;
+bool watching GUARDED_BY(trace::lock) = true;
 struct WatchPause {
   WatchPause() { watching = false; }
   ~WatchPause() { watching = true; }
@@ -35,22 +35,24 @@ struct WatchPause {
 
 // false when a callback has closed a stream, which may have been this one, and when the
 // line goes unwatched for want of memory.
-bool report_matches(DpHandle hdl, std::FILE* stream, const VEM_UC* text) try {
+bool report_matches(DpHandle hdl, std::FILE* stream, const VEM_UC* text) REQUIRES(trace::lock) {
   const u32 closed_before = trace::closed_streams;
-  const std::u16string line = text;  // a callback that traces overwrites the text
-  for (const Pattern* slot = patterns; slot != patterns_end && slot->text != nullptr; ++slot) {
-    if (!DpTrcPatternMatch(line.c_str(), slot->text)) continue;
-    const std::u16string pattern = slot->text;  // a callback may remove the slot
-    fprintfU16(stream, u"\nDpTrc: found match for pattern >%s< in output\n", pattern.c_str());
-    if (slot->callback != nullptr) slot->callback(hdl, pattern.c_str());
-    if (trace::closed_streams != closed_before) return false;
+  try {
+    const std::u16string line = text;  // a callback that traces overwrites the text
+    for (const Pattern* slot = patterns; slot != patterns_end && slot->text != nullptr; ++slot) {
+      if (!DpTrcPatternMatch(line.c_str(), slot->text)) continue;
+      const std::u16string pattern = slot->text;  // a callback may remove the slot
+      fprintfU16(stream, u"\nDpTrc: found match for pattern >%s< in output\n", pattern.c_str());
+      if (slot->callback != nullptr) slot->callback(hdl, pattern.c_str());
+      if (trace::closed_streams != closed_before) return false;
+    }
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
   }
-  return true;
-} catch (const std::bad_alloc&) {
-  return false;
 }
 
-void check_size(DpHandle hdl, std::FILE* stream) {
+void check_size(DpHandle hdl, std::FILE* stream) REQUIRES(trace::lock) {
   const std::time_t now = trace::current_second();
   if (now - last_check <= kSecondsBetweenChecks) return;
   last_check = now;

@@ -26,7 +26,7 @@ bool DpTrcPatternMatch(const VEM_UC* text, const VEM_UC* pattern);
 
 namespace trace {
 
-// Called behind every plain line, with the trace lock held.
-void watch_output(DpHandle hdl, std::FILE* stream, const VEM_UC* line);
+// Called behind every plain line.
+void watch_output(DpHandle hdl, std::FILE* stream, const VEM_UC* line) REQUIRES(lock);
 
 }  // namespace trace

@@ -15,6 +15,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "platform/lock.h"
 #include "platform/types.h"
 #include "text/checked_format.h"
 
@@ -26,17 +27,22 @@ using DpHandle = void*;
 extern std::atomic<i32> DpTraceLevel;      // 0 off, 1 errors, 2 trace, 3 detailed trace
 extern std::atomic<DpHandle> DpTrcHandle;  // the default handle, which most modules pass
 extern std::atomic<i32> DpLogSwitch;       // LOG records are made while it is not 0
-extern i32 DpLineLevel;                    // level of the plain line being written; 2 between lines
-extern VEM_UC DpLocationBuffer[32];        // module and line of the error line being written
 
 // ---- The lock --------------------------------------------------------------------------------
 // Held around every call of a writer. Recursive.
-void DpLock();
-void DpUnlock();
+namespace trace {
+extern constinit platform::Lock lock;
+}
+void DpLock() ACQUIRES(trace::lock);
+void DpUnlock() RELEASES(trace::lock);
 bool DpLockInit();  // always true
 i32 DpLockCount();  // calls of DpLock not yet left, waiting ones included
 
-// The same shared values as functions.
+extern i32 DpLineLevel GUARDED_BY(trace::lock);  // of the plain line being written; 2 between lines
+// Module and line of the error line being written.
+extern VEM_UC DpLocationBuffer[32] GUARDED_BY(trace::lock);
+
+// The level and the default handle as functions.
 void DpTrcSetLevel(i32 level);
 i32 DpTrcGetLevel();
 void DpTrcSetFile(DpHandle hdl);  // the default handle
@@ -146,7 +152,8 @@ namespace trace {
 
 inline bool is_on(i32 level) { return DpTraceLevel.load(std::memory_order_relaxed) >= level; }
 
-// Holds the trace lock and the level of a plain line.
+// Holds the trace lock and the level of a plain line. This bracket and the next are no
+// LOCK_HOLDERs: lines are also written under the lock, which the compiler would take for a mistake.
 class [[nodiscard]] LineBracket {
  public:
   explicit LineBracket(i32 level) {

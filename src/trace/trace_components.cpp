@@ -151,7 +151,7 @@ i32 level_from(std::u16string_view letters, u8 mode, const Component& component)
 }
 
 // false for a text that the mode does not allow; nothing is changed then.
-bool set_levels(std::u16string_view letters, u8 mode) {
+bool set_levels(std::u16string_view letters, u8 mode) REQUIRES(trace::lock) {
   const bool all_high = letters.starts_with(u"All");
   if (all_high || letters.starts_with(u"all")) {
     letters.remove_prefix(3);
@@ -176,7 +176,7 @@ struct Letters {
 };
 static_assert(sizeof Letters::text / sizeof(VEM_UC) > 5 + std::size(components.rows));
 
-Letters active_components() {
+Letters active_components() REQUIRES(trace::lock) {
   Letters all_but_low(u"All, "), all_but_high(u"all, "), in_order;
   int off = 0, low = 0, high = 0;
   for (const Component& component : components) {

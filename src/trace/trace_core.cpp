@@ -13,18 +13,19 @@ constinit i32 DpLineLevel = 2;
 constinit VEM_UC DpLocationBuffer[32] = {};
 
 // ---- The lock and the shared values ----------------------------------------------------------
+constinit platform::Lock trace::lock = {};
+
 namespace {
-constinit platform::Lock trace_lock = {};
 constinit std::atomic<i32> lock_count = 0;
-}  // namespace
+}
 
 void DpLock() {
   ++lock_count;
-  platform::lock_enter(&trace_lock);
+  platform::lock_enter(&trace::lock);
 }
 
 void DpUnlock() {
-  platform::lock_leave(&trace_lock);
+  platform::lock_leave(&trace::lock);
   --lock_count;
 }
 
@@ -34,9 +35,8 @@ i32 DpLockCount() { return lock_count; }
 
 namespace {
 constexpr i32 kNoWish = -1;
-// Both under the lock.
-constinit i32 level_before_wish = kNoWish;
-constinit i64 largest_file_of_wish = 0;
+constinit i32 level_before_wish GUARDED_BY(trace::lock) = kNoWish;
+constinit i64 largest_file_of_wish GUARDED_BY(trace::lock) = 0;
 }  // namespace
 
 void DpTrcSetLevel(i32 level) {
@@ -99,7 +99,7 @@ ThreadTrace* CTrcIGetThrAdm() {
 }
 
 void CTrcThrAdmFree(void* thread_trace) {
-  const LockGuard lock;
+  const LockGuard guard;
   if (thread_key == kNoKey) return;
   void* own = ThrKeyVarGet(&thread_key);
   auto* record = static_cast<ThreadTrace*>(thread_trace != nullptr ? thread_trace : own);

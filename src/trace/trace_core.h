@@ -1,6 +1,6 @@
 // trace_core.h
 // What the files of the developer trace share: the table of components, the threads' streams, and
-// the meaning of a trace handle. For src/trace alone; all but the guards needs the trace lock held.
+// the meaning of a trace handle. For src/trace alone.
 #pragma once
 
 #include <cerrno>
@@ -13,10 +13,10 @@
 namespace trace {
 
 // Holds the trace's platform::Lock by way of DpLock, which counts its holders.
-class [[nodiscard]] LockGuard {
+class [[nodiscard]] LOCK_HOLDER LockGuard {
  public:
-  LockGuard() { DpLock(); }
-  ~LockGuard() { DpUnlock(); }
+  LockGuard() ACQUIRES(lock) { DpLock(); }
+  ~LockGuard() RELEASES() { DpUnlock(); }
   LockGuard(const LockGuard&) = delete;
   LockGuard& operator=(const LockGuard&) = delete;
 };
@@ -58,23 +58,26 @@ struct ComponentTable {
   Component* end() { return rows + next_free; }
 };
 
-extern ComponentTable components;
-extern std::FILE* main_file;          // null until the first trace file is installed
-extern ThreadTrace* thread_traces;    // those of all threads, so that closing a stream reaches them
-extern u32 closed_streams;            // how many there have been
-extern std::time_t time_line_second;  // of the last time line, whoever wrote it; 0 asks for one
+extern ComponentTable components GUARDED_BY(lock);
+// Null until the first trace file is installed.
+extern std::FILE* main_file GUARDED_BY(lock);
+// Those of all threads, so that closing a stream reaches them.
+extern ThreadTrace* thread_traces GUARDED_BY(lock);
+extern u32 closed_streams GUARDED_BY(lock);  // how many there have been
+// Of the last time line, whoever wrote it; 0 asks for one.
+extern std::time_t time_line_second GUARDED_BY(lock);
 
 // The calling thread's record, made when it is missing; null when that fails.
-ThreadTrace* CTrcIGetThrAdm();
+ThreadTrace* CTrcIGetThrAdm() REQUIRES(lock);
 
 // Frees a thread's record; with null the calling thread's own.
 void CTrcThrAdmFree(void* thread_trace);
 
 // Where the calling thread's component lines go.
-std::FILE* thread_stream();
+std::FILE* thread_stream() REQUIRES(lock);
 
 // Where notices about the trace itself go: the main trace file or standard error.
-std::FILE* notice_stream();
+std::FILE* notice_stream() REQUIRES(lock);
 
 // What a handle means.
 struct Target {
@@ -86,9 +89,9 @@ struct Target {
   i32 indent() const { return component != nullptr ? component->indent : 0; }
   // Whether a component with a letter leaves out lines of this level, or only somebody's wish has
   // asked for them and it ends here.
-  bool hides(i32 level) const;
+  bool hides(i32 level) const REQUIRES(lock);
 };
-Target resolve(DpHandle hdl);
+Target resolve(DpHandle hdl) REQUIRES(lock);
 
 std::time_t current_second();
 

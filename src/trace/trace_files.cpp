@@ -10,14 +10,14 @@ namespace {
 
 const VEM_UC* open_mode(u8 truncate) { return truncate == 1 ? u"w" : u"a"; }
 
-std::FILE* use_in_this_thread(std::FILE* stream) {
+std::FILE* use_in_this_thread(std::FILE* stream) REQUIRES(trace::lock) {
   if (trace::main_file == nullptr) trace::main_file = stream;
   if (trace::ThreadTrace* own = trace::CTrcIGetThrAdm()) own->stream = stream;
   return stream;
 }
 
 // There must be room.
-DpHandle add_component(const trace::Component& component) {
+DpHandle add_component(const trace::Component& component) REQUIRES(trace::lock) {
   trace::Component* row = trace::components.end();
   *row = component;
   ++trace::components.next_free;
@@ -25,7 +25,7 @@ DpHandle add_component(const trace::Component& component) {
 }
 
 // Closes a stream. Whoever wrote to it goes on in the main trace file.
-void close_stream(std::FILE* stream) {
+void close_stream(std::FILE* stream) REQUIRES(trace::lock) {
   if (stream == stderr) return;
   for (trace::ThreadTrace* thread = trace::thread_traces; thread != nullptr;
        thread = thread->next) {

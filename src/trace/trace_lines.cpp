@@ -22,7 +22,7 @@ constexpr VEM_UC kTraceModule[] = u"dptrace_r";
 constexpr int kLineCapacity = 8191;
 constexpr int kErrorFormatCapacity = 1024;
 
-// Static storage: the trace lock is held, and a line costs no allocation.
+// In static storage, so that a line costs no allocation.
 struct Line {
   VEM_UC text[kLineCapacity + 1];
   int length;
@@ -86,19 +86,20 @@ struct Line {
   }
 };
 
-Line line;
+Line line GUARDED_BY(trace::lock);
 
 void write(std::FILE* stream, const VEM_UC* from, const VEM_UC* to) {
   fwriteU16(from, 1, to - from, stream);
 }
 
-void finish_line(std::FILE* stream) {
+void finish_line(std::FILE* stream) REQUIRES(trace::lock) {
   if (line.truncated) fprintfU16(stream, u"\n%sdata was truncated\n", trace::kWarningPrefix);
   std::fflush(stream);
 }
 
 // Adds the caller's text. When that fails, the trace says so, and the line is dropped.
-bool add_text(std::FILE* stream, i32 encoding, const void* format, va_list arguments) {
+bool add_text(std::FILE* stream, i32 encoding, const void* format, va_list arguments)
+    REQUIRES(trace::lock) {
   if (encoding != DP_WIDE && encoding != DP_NARROW) {
     fprintfU16(stream, u"*** ERROR => Illegal encoding(%d) for Trace [%s %d]\n", encoding,
                kTraceModule, __LINE__);
@@ -112,7 +113,7 @@ bool add_text(std::FILE* stream, i32 encoding, const void* format, va_list argum
   return false;
 }
 
-void write_time_line(const Target& target, u32 flags) {
+void write_time_line(const Target& target, u32 flags) REQUIRES(trace::lock) {
   const std::time_t now = trace::current_second();
   if (target.hides(1) || now == trace::time_line_second) return;
   trace::time_line_second = now;
@@ -135,8 +136,8 @@ void write_time_line(const Target& target, u32 flags) {
 constexpr int kMostIndentBlanks = 31;
 
 // How the last component line was left.
-VEM_UC last_letter = 0;
-bool at_line_start = true;
+VEM_UC last_letter GUARDED_BY(trace::lock) = 0;
+bool at_line_start GUARDED_BY(trace::lock) = true;
 
 // What every line of a component begins with.
 struct ComponentPrefix {
@@ -152,7 +153,8 @@ struct ComponentPrefix {
 };
 
 // Writes the line with the prefix behind every newline inside it.
-void write_component_line(std::FILE* stream, const ComponentPrefix& prefix, const VEM_UC* text) {
+void write_component_line(std::FILE* stream, const ComponentPrefix& prefix, const VEM_UC* text)
+    REQUIRES(trace::lock) {
   const VEM_UC* const end = line.text + line.length;
   const VEM_UC* written = line.text;
   at_line_start = false;

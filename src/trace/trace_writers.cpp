@@ -101,7 +101,8 @@ struct LogText {
 };
 
 // Writes what every LOG line begins with. false when the component leaves the line out.
-bool start_log_line(DpHandle hdl, const trace::Target& target, const VEM_UC* id) {
+bool start_log_line(DpHandle hdl, const trace::Target& target, const VEM_UC* id)
+    REQUIRES(trace::lock) {
   if (target.hides(1)) return false;
   DpITrcTime(hdl, DP_THREAD_TAG);
   VEM_UC tag[32];

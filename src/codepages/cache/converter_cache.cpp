@@ -16,10 +16,9 @@ namespace {
 
 constexpr const VEM_UC* kModule = u"rscpmc";
 
-constinit platform::Lock cache_lock{};
 constinit RecordCounts counts{};
 // Converter objects may outlive a finished cache; the next one must not take them for its own.
-constinit u32 last_reorg_version = 0;
+constinit u32 last_reorg_version GUARDED_BY(converter_cache_lock) = 0;
 
 void read_private_use_characters() {
   PrivateUseCharacters& characters = private_use_characters;
@@ -41,7 +40,7 @@ u32 put_start_off(u32 mask) {
   return report_no_memory_for_image(mask);
 }
 
-u32 make_first_image(u32 mask) {
+u32 make_first_image(u32 mask) REQUIRES(converter_cache_lock) {
   u32 size, cache07_size, max_vem_code;
   if (const u32 result = find_cachesizes(&size, &cache07_size)) return result;
   find_vemcode_max(&max_vem_code);
@@ -64,6 +63,7 @@ u32 make_first_image(u32 mask) {
 }  // namespace
 
 constinit std::atomic<CacheState> converter_cache_state = kCacheFresh;
+constinit platform::Lock converter_cache_lock{};
 
 u32 rscpi_init(u32 mask) {
   if (cache_state() == kCacheInitialised) [[likely]]
@@ -102,7 +102,7 @@ u32 rscpf_finish(u32 mask) {
 }
 
 u32 rscpmtl_mutex_lock(i32, u32) {
-  platform::lock_enter(&cache_lock);
+  platform::lock_enter(&converter_cache_lock);
   if (cache_state() != kCacheInitialised) return 0;
   CacheImage& image = *rscpgcb_get_ccc_buffer();
   ConverterThreadRecord& thread = *rscptd_thread_data();
@@ -113,7 +113,7 @@ u32 rscpmtl_mutex_lock(i32, u32) {
 }
 
 u32 rscpmtu_mutex_unlock(i32, u32) {
-  platform::lock_leave(&cache_lock);
+  platform::lock_leave(&converter_cache_lock);
   return 0;
 }
 

@@ -24,13 +24,14 @@ u32 rscpi_init(u32 mask);
 u32 rscpf_finish(u32 mask);
 
 // The lock is recursive and cannot fail. Taking it adds the thread's byte counts to the image's.
-u32 rscpmtl_mutex_lock(i32 location, u32 mask);
-u32 rscpmtu_mutex_unlock(i32 location, u32 mask);
+extern constinit platform::Lock converter_cache_lock;
+u32 rscpmtl_mutex_lock(i32 location, u32 mask) ACQUIRES(converter_cache_lock);
+u32 rscpmtu_mutex_unlock(i32 location, u32 mask) RELEASES(converter_cache_lock);
 
-class [[nodiscard]] CacheLock {
+class [[nodiscard]] LOCK_HOLDER CacheLock {
  public:
-  CacheLock() { rscpmtl_mutex_lock(0, ~0u); }
-  ~CacheLock() { rscpmtu_mutex_unlock(0, ~0u); }
+  CacheLock() ACQUIRES(converter_cache_lock) { rscpmtl_mutex_lock(0, ~0u); }
+  ~CacheLock() RELEASES() { rscpmtu_mutex_unlock(0, ~0u); }
   CacheLock(const CacheLock&) = delete;
   CacheLock& operator=(const CacheLock&) = delete;
 };

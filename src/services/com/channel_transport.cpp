@@ -192,8 +192,9 @@ ZOP_RC control(ZOP_HANDLE handle, u32 code, i32 input_length, void* input, i32 o
   return ZOP_OK;
 }
 
-constinit platform::Lock start_lock = {};  // guards the flag, and the work that it stands for
-constinit bool is_front_end = false;
+constinit platform::Lock start_lock = {};
+// With the work that it stands for.
+constinit bool is_front_end GUARDED_BY(start_lock) = false;
 
 }  // namespace
 

@@ -93,9 +93,9 @@ constexpr VEM_UC kOperationTraceKey[] =
     u"HKEY_LOCAL_MACHINE\\Software\\VEM\\MTS\\Options\\ZOP_TRACE_ADO_OPERATION";
 
 constinit struct {
-  platform::Lock lock;  // guards the rest
-  bool looked_up;
-  std::FILE* file;
+  platform::Lock lock;
+  bool looked_up GUARDED_BY(lock);
+  std::FILE* file GUARDED_BY(lock);
 } operation_trace = {};
 
 bool is_terminated_text(const platform::RegistryValue& value) {

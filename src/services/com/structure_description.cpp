@@ -239,11 +239,26 @@ class CVEMzopStructDescImpl final : public Counted<IVEMzopStructDesc, IVEMzopStr
     const platform::LockGuard guard(lock_);
     return tell(fields_.size(), count);
   }
-  HRESULT GetLength(u32* length) override { return tell(length_, length); }
-  HRESULT GetAlignment(u32* alignment) override { return tell(alignment_, alignment); }
-  HRESULT IsFlat(u32* flat) override { return tell(flat_, flat); }
-  HRESULT IsLocked(u32* locked) override { return tell(locked_, locked); }
-  HRESULT HasStructures(u32* has) override { return tell(has_structures_, has); }
+  HRESULT GetLength(u32* length) override {
+    const platform::LockGuard guard(lock_);
+    return tell(length_, length);
+  }
+  HRESULT GetAlignment(u32* alignment) override {
+    const platform::LockGuard guard(lock_);
+    return tell(alignment_, alignment);
+  }
+  HRESULT IsFlat(u32* flat) override {
+    const platform::LockGuard guard(lock_);
+    return tell(flat_, flat);
+  }
+  HRESULT IsLocked(u32* locked) override {
+    const platform::LockGuard guard(lock_);
+    return tell(locked_, locked);
+  }
+  HRESULT HasStructures(u32* has) override {
+    const platform::LockGuard guard(lock_);
+    return tell(has_structures_, has);
+  }
 
   HRESULT SetTypeId(const GUID* id) override {
     if (id == nullptr) return E_POINTER;
@@ -270,7 +285,8 @@ class CVEMzopStructDescImpl final : public Counted<IVEMzopStructDesc, IVEMzopStr
     if (type == nullptr) return E_POINTER;
     const platform::LockGuard guard(lock_);
     if (!locked_) return OLE_E_NOTRUNNING;
-    if (!type_handle_ && !tables::attempt([&] { type_handle_ = install(); })) return E_FAIL;
+    const auto install_now = [&]() UNCHECKED_LOCKING { type_handle_ = install(); };
+    if (!type_handle_ && !tables::attempt(install_now)) return E_FAIL;
     return type_handle_ ? tell(*type_handle_, type) : E_FAIL;
   }
   HRESULT Reserved() override { return E_NOTIMPL; }
@@ -289,18 +305,19 @@ class CVEMzopStructDescImpl final : public Counted<IVEMzopStructDesc, IVEMzopStr
     platform::lock_delete(&lock_);
   }
 
-  const VEM_UC* name_of(const FieldRecord& field) const { return &names_[field.name_position]; }
+  const VEM_UC* name_of(const FieldRecord& field) const REQUIRES(lock_) {
+    return &names_[field.name_position];
+  }
 
   template <class Value>
-  HRESULT tell(const Value& value, u32* place) {
+  static HRESULT tell(const Value& value, u32* place) {
     if (place == nullptr) return E_POINTER;
-    const platform::LockGuard guard(lock_);
     *place = static_cast<u32>(value);
     return S_OK;
   }
 
   // Nothing is changed before all is known to succeed.
-  HRESULT add(const FieldDescription& field) {
+  HRESULT add(const FieldDescription& field) REQUIRES(lock_) {
     if (const VEM_UC* const fault = fault_of(field)) return refuse(E_VEMZOP_INVALID_TYPE, fault);
     if (field.name == nullptr) return E_POINTER;
     if (field.nested == this) return refuse(E_VEMZOP_INVALID_TYPE, u"cannot lock structure");
@@ -320,7 +337,7 @@ class CVEMzopStructDescImpl final : public Counted<IVEMzopStructDesc, IVEMzopStr
     return S_OK;
   }
 
-  bool store(const FieldDescription& field, u32 offset) {
+  bool store(const FieldDescription& field, u32 offset) REQUIRES(lock_) {
     const auto position = static_cast<u32>(names_.size());
     try {
       names_.append(field.name).push_back(0);
@@ -332,37 +349,41 @@ class CVEMzopStructDescImpl final : public Counted<IVEMzopStructDesc, IVEMzopStr
     }
   }
 
-  std::optional<ZOP_TYPEHANDLE> install() const try {
-    ElementList list;
-    for (const FieldRecord& field : fields_) {
-      const std::optional<ZOP_TYPEHANDLE> type = type_of(field);
-      if (!type || !list.add({name_of(field), *type, field.length, field.decimals}, field.offset)) {
+  std::optional<ZOP_TYPEHANDLE> install() const REQUIRES(lock_) {
+    try {
+      ElementList list;
+      for (const FieldRecord& field : fields_) {
+        const std::optional<ZOP_TYPEHANDLE> type = type_of(field);
+        if (!type ||
+            !list.add({name_of(field), *type, field.length, field.decimals}, field.offset)) {
+          return {};
+        }
+      }
+      ZOP_TYPEHANDLE type;
+      if (!list.end_at(length_) ||
+          ZopInstallStructureU(name_.c_str(), list.elements.data(),
+                               static_cast<u32>(list.elements.size()), &type) != ZOP_OK) {
         return {};
       }
-    }
-    ZOP_TYPEHANDLE type;
-    if (!list.end_at(length_) ||
-        ZopInstallStructureU(name_.c_str(), list.elements.data(),
-                             static_cast<u32>(list.elements.size()), &type) != ZOP_OK) {
+      return type;
+    } catch (const std::bad_alloc&) {
       return {};
     }
-    return type;
-  } catch (const std::bad_alloc&) {
-    return {};
   }
 
   const Instance instance_{description_instances};
-  platform::Lock lock_ = {};  // guards all that follows
-  ObjectName name_{u"unnamed"};
-  std::vector<FieldRecord> fields_;  // each holds a reference to its nested description
-  std::u16string names_;             // of the fields, each with its terminator
-  u32 length_ = 0;
-  u32 alignment_ = 0;
-  bool flat_ = true;
-  bool locked_ = false;
-  bool has_structures_ = false;
-  GUID type_id_ = {};
-  std::optional<ZOP_TYPEHANDLE> type_handle_;
+  platform::Lock lock_ = {};
+  ObjectName name_ GUARDED_BY(lock_){u"unnamed"};
+  // Each holds a reference to its nested description.
+  std::vector<FieldRecord> fields_ GUARDED_BY(lock_);
+  std::u16string names_ GUARDED_BY(lock_);  // of the fields, each with its terminator
+  u32 length_ GUARDED_BY(lock_) = 0;
+  u32 alignment_ GUARDED_BY(lock_) = 0;
+  bool flat_ GUARDED_BY(lock_) = true;
+  bool locked_ GUARDED_BY(lock_) = false;
+  bool has_structures_ GUARDED_BY(lock_) = false;
+  GUID type_id_ GUARDED_BY(lock_) = {};
+  std::optional<ZOP_TYPEHANDLE> type_handle_ GUARDED_BY(lock_);
 };
 
 }  // namespace

@@ -123,8 +123,8 @@ std::optional<DomainFingerprint> domain_fingerprint(std::u16string* domain) {
 }
 
 std::optional<DomainFingerprint> own_domain_fingerprint() {
-  static constinit platform::Lock lock = {};  // guards the next
-  static constinit std::optional<DomainFingerprint> known;
+  static constinit platform::Lock lock = {};
+  static constinit std::optional<DomainFingerprint> known GUARDED_BY(lock);
   const platform::LockGuard guard(lock);
   std::u16string domain;
   if (!known) known = domain_fingerprint(&domain);
