@@ -130,7 +130,6 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   PATH_TO_CODEPAGE            the folder of the channels' code pages (com.h), with its slash
  *   NLS_F1_FILTER_OFF           1: slightly modified code pages count as their originals (0)
  *   zcsa_installed_languages    the keys of the languages to set up (all)
- *   rscp_rscploc_oldcache       1: no language is set up twice in a row (0)
  *
  * The front end (front_end.h)
  *   DIRODI                      the program (dirodi)
@@ -184,7 +183,7 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   LD_LIBRARY_PATH             the system's; only told
  *   PATH                        the system's, also for programs to start
  *
- * Without effect: nothing in the library calls what reads them
+ * Without effect, since no program's call leads to what reads them yet
  *   PFCLOCK                     the same as PFSTATCLOCK for other measurements
  *   VEM_DEBUG_IGNORE            YES: no call stack for an exception
  *   VEM_DEBUG_UNLOAD_MODULES    NO: keep symbols after its call stack
@@ -197,6 +196,7 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   CPIC_USE_UDS                0: no local-domain sockets (1)
  *   zcsa_system_language        the language of the system
  *   zcsa_second_language        the one to fall back on
+ *   rscp_rscploc_oldcache       1: no language is set up twice in a row (0)
  *   oxil_locale_ctype           the locale (C)
  *   oxil_set_textenv_skip_all   1: the locale does not follow the language (0)
  *   oxil_set_textenv_ignore_errors 0: a locale that is refused is a failure (1)

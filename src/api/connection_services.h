@@ -6,5 +6,6 @@
 #include "zop/security.h"
 #include "zop/services.h"
 
+// No program's call leads here yet.
 // For the statistics of table objects: what ZopSetLeakTraceU has set, 0 or 1.
 u32 zop_get_leak_trace();

@@ -1,6 +1,7 @@
 // option_list.h
+// No program's call leads here yet.
 // A text of key=value options as a sorted table that holds its own characters. Keys are kept in
-// lower case and found in any. Nothing in the library uses it.
+// lower case and found in any.
 #pragma once
 
 #include "platform/types.h"

@@ -1,4 +1,5 @@
 // events_semaphores_rwlocks.h
+// No program's call leads here yet.
 // Three further ways for threads to wait for each other. Each object is set up with Init before its
 // first use. In single-threaded mode nothing is locked, signalled or waited for.
 //

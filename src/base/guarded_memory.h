@@ -1,4 +1,5 @@
 // guarded_memory.h
+// No program's call leads here yet.
 // Memory outside the heap, for data that wild pointers must not reach: a page without access lies
 // before and after it, and it can be made read-only while nobody updates it. It belongs to the
 // process or is shared under a name by processes of one user. Callers do not use one block from two

@@ -1,4 +1,5 @@
 // memory_block_registry.h
+// No program's call leads here yet.
 // A list of memory blocks outside the heap, for reports. Nothing is locked.
 #pragma once
 

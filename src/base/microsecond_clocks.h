@@ -19,6 +19,7 @@ u32 PfClock();
 u32 PfStatClock();
 u32 PfClockOfKind(i32 kind);  // 0 for an unknown kind
 
+// No program's call leads here yet.
 // Choose the source of PfClock, PfStatClock and of CLOCK_CONFIGURED; answer 0. An unknown kind
 // changes nothing.
 i32 PfSetClock(i32 kind);
@@ -36,6 +37,7 @@ i32 PfClockElapsedGlobal(i32 kind, u32* elapsed);
 u32 PfTimevalDiff(RstrTimeVal earlier, RstrTimeVal later);
 u32 PfBusyWait(u32 microseconds);  // the time it took
 
+// No program's call leads here yet.
 // Seconds after which a clock wraps; 0 for an unknown kind.
 u32 PfGetTimeOfDayWrap();
 u32 PfGetHighResWrap();

@@ -1,4 +1,5 @@
 // named_locks.h
+// No program's call leads here yet.
 // The thread layer's lock functions: a shell over platform::Lock that adds return codes, a tag and
 // a check for an unlock too many. They do nothing while the layer is single-threaded, so the
 // library's own data is guarded by platform::Lock itself; the rule stands in platform/lock.h.

@@ -1,4 +1,5 @@
 // optional_system_functions.h
+// No program's call leads here yet.
 // Functions that only Windows has, in libraries that cannot be loaded here. Each is the constant
 // that it answers where its library is missing: 0 or null from those that tell success by another
 // value, "not supported" from those that answer an error number. What the library needs of these

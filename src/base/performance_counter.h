@@ -1,4 +1,5 @@
 // performance_counter.h
+// No program's call leads here yet, except to NTTimerRead and NTTimerFreq.
 // The high-resolution counter under all clocks: it only rises, and counts in steps of 100 ns.
 #pragma once
 

@@ -1,4 +1,5 @@
 // profile_parameters.h
+// No program's call leads here yet, except to ParamGet.
 // Profile parameters: settings with names such as "zcsa/system_language". They are read from the
 // environment, where every '/' of the name is a '_'.
 #pragma once

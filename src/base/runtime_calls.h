@@ -1,4 +1,5 @@
 // runtime_calls.h
+// No program's call leads here yet.
 // Thin forms of the C library's input and output, its sleep and its locale.
 #pragma once
 

@@ -104,6 +104,7 @@ struct ThrAttr {
 };
 using ThrRoutine = u32 (*)(void* argument);
 
+// No program's call leads here yet.
 int ThrCreate(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id);
 int ThrCreateDefault(ThrRoutine routine, void* argument, ThrId* id);
 inline int ThrCreate2(const ThrAttr* attr, ThrRoutine routine, void* argument, ThrId* id) {

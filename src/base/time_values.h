@@ -1,4 +1,5 @@
 // time_values.h
+// No program's call leads here yet.
 // Arithmetic and text forms of times in seconds and microseconds.
 #pragma once
 

@@ -1,4 +1,5 @@
 // wall_clock.h
+// No program's call leads here yet.
 // The time of day in microseconds, which never runs backwards. A counter carries the time on from a
 // base that is taken from the system's time once in an interval. Where the system's time has fallen
 // behind what readers were told already, the clock stands still until it has caught up.

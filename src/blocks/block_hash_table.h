@@ -1,4 +1,5 @@
 // block_hash_table.h
+// No program's call leads here yet.
 // A hash table with keys of a fixed length in a block of the caller's memory. Each entry holds the
 // data in the table itself and points to its key, which stays in the caller's memory and must be
 // valid while the entry exists. Codes are those of block_tables.h.

@@ -1,4 +1,5 @@
 // free_list.h
+// No program's call leads here yet.
 // A stack of the free elements of an array, in the caller's memory: one slot more than there are
 // elements, then the elements. Slots hold offsets from a base address; the top is one past the last
 // filled slot. The lowest slot holds 0, which ends the stack.

@@ -1,4 +1,5 @@
 // prefix_keys.h
+// No program's call leads here yet.
 // Keys of a fixed number of 16-bit units as prefix_tree.h and prefix_list.h hold them. A key and
 // its data stay in the caller's memory; records refer to them by 32-bit offsets from a common
 // address, the key base, within whose reach they have to lie.

@@ -1,4 +1,5 @@
 // prefix_list.h
+// No program's call leads here yet.
 // The keys of prefix_tree.h in a plain list, newest first, that is searched from its head. Codes
 // are those of block_tables.h; prefix_keys.h says where keys and data lie.
 #pragma once

@@ -1,4 +1,5 @@
 // prefix_tree.h
+// No program's call leads here yet.
 // Trees of keys of a fixed length in a named block of the caller's memory. A key is found exactly
 // or by a search in which the block's wildcard matches any unit. Codes are those of block_tables.h;
 // prefix_keys.h says where keys and data lie.

@@ -1,4 +1,5 @@
 // structure_views.h
+// No program's call leads here yet.
 // A value taken apart into a view: one ZopValueInfo for each of its fields. Calls and tables do not
 // go this way, but by field_plan.h.
 //

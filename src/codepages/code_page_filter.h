@@ -50,6 +50,7 @@ struct FilterRow {
   i32 status;  // 1 in the filter, 0 disallowed
 };
 
+// No program's call leads here yet.
 // 0 in the filter, 1 not listed (the row is left alone), 2 disallowed. get_row tells the slightly
 // modified pages as their originals in any case.
 i32 rscpf1_lookup(const VEM_UC* page, FilterRow* row);
@@ -62,6 +63,7 @@ bool rscpf1_next_allowed(FilterRow* row);
 
 void rscpf1_normalize_digits(VEM_UC* page);
 
+// No program's call leads here yet.
 // The text for an unknown number belongs to the calling thread and lasts until its next call.
 const VEM_UC* rscpf1_class_text(i32 character_set);
 const VEM_UC* rscpf1_vendor_text(i32 manufacturer);

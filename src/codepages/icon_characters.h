@@ -68,11 +68,13 @@ struct IconValueText {
 };
 IconValueText icon_value_text(u8 first, u8 second);
 
+// No program's call leads here yet.
 constexpr const VEM_UC* first_icon_text() { return u"110100"; }
 constexpr const VEM_UC* first_own_character_text() { return u"110000"; }
 constexpr const VEM_UC* symbol_intro_text() { return u"10FF02"; }
 constexpr const VEM_UC* last_private_use_text() { return u"00F8FF"; }
 
+// No program's call leads here yet.
 // Symbols: U+10FF02 and a key character stand for a private-use character of their own.
 struct IconSymbol {
   VEM_UC value_text[7];

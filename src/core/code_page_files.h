@@ -1,4 +1,5 @@
 // code_page_files.h
+// No program's call leads here yet, except to ox_cnvstr_cdp and cnvfile_exist.
 // The simpler way to convert text: byte for byte, through tables from files. The file of a pair is
 // $PATH_TO_CODEPAGE, the digits of both pages and ".CDP"; it holds the target of each byte as a
 // hexadecimal number. The process keeps the last ten tables. Any thread may call.

@@ -1,4 +1,5 @@
 // connection_queries.h
+// No program's call leads here yet, except to zop_output_state.
 // Searches and descriptions of connections, for hosts of the library and for diagnosis. Those that
 // walk the table read other threads' connections: call them while none is being opened or freed.
 #pragma once

@@ -43,6 +43,7 @@ void ox_zopput_set_errhook(void (*hook)());
 IoCode zop_put_error(u16 id, u32 step);
 
 // ---- Rarer forms -------------------------------------------------------------------------------
+// No program's call leads here yet.
 // Builds the container of a text in memory and answers its size, or 0 when it has no room. A text
 // that cannot be converted is copied. Callers rely on: the head carries the length as given.
 u32 ox_zopput_to_memory(ZOP_HANDLE handle, u16 id, const VEM_UC* text, u32 length, u8* area,

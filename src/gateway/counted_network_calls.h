@@ -45,6 +45,7 @@ i32 GwNiConnect(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle
 i32 GwNiBufConnect(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl);
 i32 GwNiAccept(NiHandle hdl, i32 timeout, NiHandle* accepted, u32* partner_address);
 
+// No program's call leads here yet.
 void GwSetNoNameLookup(u32 on);                // GwAddrToHost answers the dotted address
 void GwNiSetResolveTimeout(u32 milliseconds);  // lookups that take longer are traced
 void GwNiSetResolveTimeoutFunc();              // lookups are timed by the statistics clock

@@ -1,6 +1,7 @@
 // cpic_extras.h
-// The rest of the conversation interface, for programs that use it directly. Nothing in the library
-// calls these. Results are return codes.
+// No program's call leads here yet, except to CpicLogonBufFree and CpicLogonKeyDelete.
+// The rest of the conversation interface, for programs that use it directly. Results are return
+// codes.
 #pragma once
 
 #include "gateway/cpic_codes.h"

@@ -15,6 +15,7 @@ void CpicTrcInit(bool use_env, bool use_level, i32 level, bool mark_done, const 
 // 0, and when it cannot be opened.
 DpHandle CpicTrcOpen(const VEM_UC* name, const VEM_UC* caller);
 
+// No program's call leads here yet.
 // Other ways for a program to decide. Results are 0 or a CpicReturnCode.
 u32 VEM_CMTRACE(i32 level, const VEM_UC* name);
 u32 VEM_CMSETTRACEPTR(std::FILE* file, const VEM_UC* name, i32 level);  // closes the old file

@@ -1,4 +1,5 @@
 // open_send_receive.h
+// No program's call leads here yet.
 // Opening a conversation, its security values, the first data and their answer in one request.
 #pragma once
 

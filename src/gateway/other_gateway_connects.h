@@ -1,4 +1,5 @@
 // other_gateway_connects.h
+// No program's call leads here yet, except to GwIOldConnect.
 // The rarer ways to talk to a gateway. Results, time-outs and handles as in connect_to_gateway.h.
 #pragma once
 

@@ -1,4 +1,5 @@
 // administration_executor.h
+// No program's call leads here yet, except to AdExecBlkConv and AdExecBlk.
 // Turns a block of requests into a block of answers, with a function for each opcode: for a process
 // that is a message server itself. The library enters none. One thread at a time.
 #pragma once

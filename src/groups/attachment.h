@@ -44,6 +44,7 @@ inline i32 MsILastNiRc() { return message_server::attachment.last_ni_code; }
 i32 MsPrvGetHdl(NiHandle* hdl);
 i32 MsPrvGetHdl2(NiHandle* hdl, MsExitFunction before_close);
 
+// No program's call leads here yet.
 // Tell the server of new types of service, or a new state.
 i32 MsIModTypes(u8 types);
 i32 MsIModState(u8 state);

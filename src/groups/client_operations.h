@@ -41,6 +41,7 @@ inline i32 MsIGetNameByIpAdrBuf(u32 address, u16 port, u8* buffer, i32* buffer_l
 // ---- Addresses ----------------------------------------------------------------------------------
 i32 MsChangeMyIPAddress(u32 address, bool wait, i32 timeout);
 
+// No program's call leads here yet.
 // A second address of a client.
 i32 MsSetAltIpadr(const VEM_UC* name, u32 address, bool wait, i32 timeout, u8* buffer,
                   i32* buffer_length);
@@ -67,6 +68,7 @@ inline i32 MsDelAltIpadrBuf(const VEM_UC* name, u8* buffer, i32* buffer_length) 
 }
 
 // ---- Texts --------------------------------------------------------------------------------------
+// No program's call leads here yet.
 // One for each client, cut at 512 units. Older servers do not know it as a property.
 i32 MsSetTextForClient(const VEM_UC* name, const VEM_UC* text, bool wait, i32 timeout, u8* buffer,
                        i32* buffer_length, bool as_property);
@@ -81,6 +83,7 @@ inline i32 MsSetTextForClientBuf(const VEM_UC* name, const VEM_UC* text, u8* buf
   return MsSetTextForClient(name, text, false, 0, buffer, buffer_length, false);
 }
 
+// No program's call leads here yet.
 i32 MsGetTextFromClient(const VEM_UC* name, const VEM_UC** text, i32* text_length, bool wait,
                         i32 timeout, u8* buffer, i32* buffer_length, bool as_property);
 inline i32 MsGetTextFromClientSnd(const VEM_UC* name, const VEM_UC** text, i32* text_length,
@@ -95,6 +98,7 @@ inline i32 MsGetTextFromClientBuf(const VEM_UC* name, u8* buffer, i32* buffer_le
   return MsGetTextFromClient(name, nullptr, nullptr, false, 0, buffer, buffer_length, false);
 }
 
+// No program's call leads here yet.
 i32 MsDelTextFromClient(const VEM_UC* name, bool wait, i32 timeout, u8* buffer, i32* buffer_length,
                         bool as_property);
 inline i32 MsDelTextFromClientSnd(const VEM_UC* name, bool wait, i32 timeout) {
@@ -108,6 +112,7 @@ inline i32 MsDelTextFromClientBuf(const VEM_UC* name, u8* buffer, i32* buffer_le
 }
 
 // ---- Control ------------------------------------------------------------------------------------
+// No program's call leads here yet.
 i32 MsDiscClient(const VEM_UC* name, bool wait, i32 timeout, u8* buffer, i32* buffer_length);
 inline i32 MsDiscClientSnd(const VEM_UC* name, bool wait, i32 timeout) {
   return MsDiscClient(name, wait, timeout, nullptr, nullptr);
@@ -124,6 +129,7 @@ inline i32 MsShutdownClientBuf(const VEM_UC* name, bool soft, u8* buffer, i32* b
   return MsShutdownClient(name, soft, false, 0, buffer, buffer_length);
 }
 
+// No program's call leads here yet.
 // The server's trace of its connection to a client.
 i32 MsSetGetNiTrace(const VEM_UC* name, bool on, bool set, u16* state, bool wait, i32 timeout,
                     u8* buffer, i32* buffer_length);

@@ -1,4 +1,5 @@
 // counter_operations.h
+// No program's call leads here yet.
 // Operations on the counters that the message server keeps for its clients. Values and steps are
 // not negative.
 // Their forms and results are those of administration_requests.h.

@@ -66,6 +66,7 @@ using LgFavouriteFilter = bool (*)(const VEM_UC* address, const VEM_UC* port, i3
                                    u32 argument);
 using LgNameHook = i32 (*)(const VEM_UC* address, const VEM_UC* port, const VEM_UC** name);
 
+// No program's call leads here yet.
 // With this one there is no attachment, and named values come from this process's executor.
 void LgMsGetList(LgListHook function, const VEM_UC* name);
 void LgMsSetMsChkVhost(LgServerFilter function, const VEM_UC* name);

@@ -17,6 +17,7 @@ bool MsExtractLogon(message_server::FieldReader data, i32* type, VEM_UC* host, i
                     u32* address, u16* port, VEM_UC* misc, i32 misc_capacity);
 
 // ---- Logons -------------------------------------------------------------------------------------
+// No program's call leads here yet.
 // Those of this client. The two types of load balancing cannot be set.
 i32 MsSetLogon(i32 type, const VEM_UC* protname, const VEM_UC* host, const u32* address, u16 port,
                const VEM_UC* misc, bool wait, i32 timeout, u8* buffer, i32* buffer_length);
@@ -63,6 +64,7 @@ i32 MsGetLogon3(const VEM_UC* name, u32* address, u16* port, VEM_UC* host, i32 h
                 VEM_UC* service, i32 service_capacity, bool wait, i32 timeout);
 
 // ---- Virtual hosts of a client ------------------------------------------------------------------
+// No program's call leads here yet.
 i32 MsSetVirtHost(const VEM_UC* name, i32 number, i32 type, const VEM_UC* host, const u32* address,
                   u16 port, bool wait, i32 timeout, u8* buffer, i32* buffer_length);
 inline i32 MsSetVirtHostSnd(const VEM_UC* name, i32 number, i32 type, const VEM_UC* host,

@@ -1,4 +1,5 @@
 // named_value_store.h
+// No program's call leads here yet.
 // The store behind named_values.h, for a process that is a message server itself: 200 values of
 // each type. The library does not enter it; AdDefOpcode(AD_KWB_STRG, AdXStrg) does. One thread at a
 // time.

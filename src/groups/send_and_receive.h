@@ -15,6 +15,7 @@ i32 MsSndName(const void* data, i32 length, const VEM_UC* name, const MsKey& key
 i32 MsSnd2Name(const void* data1, i32 length1, const void* data2, i32 length2, const VEM_UC* name,
                const MsKey& key, u8 flag);
 
+// No program's call leads here yet.
 // To all clients of some types. The Ack forms wait for the server's word on it, without limit.
 i32 MsSndType(const void* data, i32 length, u8 types);
 i32 MsSnd2Type(const void* data1, i32 length1, const void* data2, i32 length2, u8 types);

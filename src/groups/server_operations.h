@@ -1,4 +1,5 @@
 // server_operations.h
+// No program's call leads here yet.
 // Operations on the message server itself.
 // Their forms and results are those of administration_requests.h.
 #pragma once

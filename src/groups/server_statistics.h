@@ -1,4 +1,5 @@
 // server_statistics.h
+// No program's call leads here yet.
 // The message server's statistics (MsGetStatistik) as labelled lines of text.
 #pragma once
 

@@ -1,4 +1,5 @@
 // address_space.h
+// No program's call leads here yet.
 // The regions of the process's address space, what lies in them, and room between them.
 #pragma once
 

@@ -1,4 +1,5 @@
 // directory_streams.h
+// No program's call leads here yet.
 // The names in a directory, one after the other. Failures are told by errno.
 #pragma once
 

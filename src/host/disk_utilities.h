@@ -1,4 +1,5 @@
 // disk_utilities.h
+// No program's call leads here yet.
 // Questions about disks and directories.
 #pragma once
 

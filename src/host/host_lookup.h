@@ -31,6 +31,7 @@ struct serventU {
   VEM_UC* s_proto;
 };
 
+// No program's call leads here yet.
 // Null when nothing was found: lookup_error() tells why. No host name asks for the own host, no
 // protocol for any.
 hostentU* gethostbynameU(const VEM_UC* name);

@@ -1,4 +1,5 @@
 // local_hosts.h
+// No program's call leads here yet.
 // Whether a host is this one, and lookups of hosts within a time limit.
 #pragma once
 

@@ -1,4 +1,5 @@
 // memory_map_report.h
+// No program's call leads here yet.
 // The address space of the process as a table: what is free, reserved or in use, and by whom.
 #pragma once
 

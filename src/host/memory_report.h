@@ -1,4 +1,5 @@
 // memory_report.h
+// No program's call leads here yet.
 // The memory diagnostic of the process: a text report and the figures behind it. Callers use one
 // thread at a time. When memory runs out, a report ends early and a figure is 0.
 #pragma once

@@ -1,4 +1,5 @@
 // process_signals.h
+// No program's call leads here yet.
 // Signals to other processes of the same installation. Signal 9 ends a process; all others are
 // requests over a pipe on which it listens.
 #pragma once

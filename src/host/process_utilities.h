@@ -12,6 +12,7 @@ VEM_UC** NTGetArgv(i32* count);
 void NTFreeArgv();
 
 // ---- Processors ------------------------------------------------------------------------------
+// No program's call leads here yet.
 // Lets a process run on the processors of a list like u"1,3", which count from 1. Not 0 on success
 // and for an empty list, else 0 and a message to standard error.
 i32 NTSetProcessCpu(u32 process, const VEM_UC* processors);
@@ -21,6 +22,7 @@ i32 NTSetProcessPrio(u32 process, const VEM_UC* priority);
 double NTGetProcessCpuTime(u32 process);  // in microseconds; -1 when it cannot be had
 
 // ---- Waits -----------------------------------------------------------------------------------
+// No program's call leads here yet.
 constexpr u32 kWaitTimeout = 258;
 // Milliseconds, kThrForever without limit. 0, or kWaitTimeout when the time is over.
 u32 NTWaitAlertable(ThrEvt* event, u32 timeout);
@@ -37,6 +39,7 @@ inline void NTSetFileMode() {}                     // files have one mode on thi
 const VEM_UC* NTGlobalObjectName(const VEM_UC* name);
 
 // ---- Conversions -----------------------------------------------------------------------------
+// No program's call leads here yet.
 std::size_t NTwcscpyLen(VEM_UC* target, const VEM_UC* source);  // copies the string; its length
 // Into size bytes or units, terminator included; what does not fit is cut.
 void NTwcstombs(char* target, const VEM_UC* source, std::size_t size);

@@ -1,4 +1,5 @@
 // quality_of_service.h
+// No program's call leads here yet.
 // Quality of service for connections. No network here has a provider for it, so that connections
 // are left as they are; what a provider would be told can still be built.
 #pragma once

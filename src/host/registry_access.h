@@ -1,4 +1,5 @@
 // registry_access.h
+// No program's call leads here yet.
 // Values and subkeys of the registry (platform/registry.h) in the caller's buffers. A key is given
 // as the path of one that is known and a subkey below it; without a subkey it is that one itself.
 // Without memory each call answers as for a missing key.

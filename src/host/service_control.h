@@ -1,4 +1,5 @@
 // service_control.h
+// No program's call leads here yet.
 // Control of system services and of the desktop's program manager. This system has neither as
 // Windows knows them: every call answers that it is not supported.
 #pragma once

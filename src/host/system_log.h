@@ -1,4 +1,5 @@
 // system_log.h
+// No program's call leads here yet, except to RslgTimeStamp.
 // The system log and the statistics of a full server, which keep nothing here.
 #pragma once
 

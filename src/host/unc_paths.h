@@ -1,4 +1,5 @@
 // unc_paths.h
+// No program's call leads here yet.
 // Paths like u"\\\\host\\share\\file" that name a file of this host by one of its network shares.
 #pragma once
 

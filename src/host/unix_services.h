@@ -1,4 +1,5 @@
 // unix_services.h
+// No program's call leads here yet.
 // Services that portable programs expect of a Unix system. Directories are in directory_streams.h,
 // signals in process_signals.h, the time of day in time_of_day.h, what the system calls itself in
 // system_identification.h.

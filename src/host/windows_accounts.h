@@ -1,4 +1,5 @@
 // windows_accounts.h
+// No program's call leads here yet.
 // Accounts, rights and user environments as Windows has them. Where a call would change or read
 // those of the system it answers that it could not: this system has other ones.
 #pragma once

@@ -1,4 +1,5 @@
 // database_tables.h
+// No program's call leads here yet, except to apply_migration_control.
 // The tables about languages that only a database holds. This library has none, so each question
 // records an error that says so, and answers its code.
 #pragma once

@@ -17,6 +17,7 @@ const CacheImage* image_with_language_map();
 // ASCII share that of '#'.
 std::size_t language_map_index(VEM_UC language);
 
+// No program's call leads here yet.
 i32 rscpnil__noof_installed_languages();
 // To these two, English is installed when nothing is. The first fills a field of n units: 0, or
 // RSCPETOOLONG and nothing written.

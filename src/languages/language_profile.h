@@ -1,4 +1,5 @@
 // language_profile.h
+// No program's call leads here yet, except to language_profile and is_language.
 // What the profile parameters say about languages and locale. The library does not read them by
 // itself: until its host calls read_language_profile, the queries answer their defaults.
 #pragma once

@@ -1,4 +1,5 @@
 // locale_choice.h
+// No program's call leads here yet, except to choose_code_page and known_code_page.
 // Which code page other than Unicode, and which locale, belong to a language. The language map of
 // the converter cache is asked first, then TCP0C (locale_table_file.h) with the default country. A
 // language that neither knows has the code page "0000" and the locale "C".

@@ -1,4 +1,5 @@
 // migration_languages.h
+// No program's call leads here yet.
 // For the migration of a database: its code pages, and for every language the one that holds its
 // texts.
 #pragma once

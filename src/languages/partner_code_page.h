@@ -1,4 +1,5 @@
 // partner_code_page.h
+// No program's call leads here yet, except to rscpLCgetCtry and legacyInfoGet.
 // Which code page a partner uses who logs on in a language. Code pages are 4 units without a
 // terminator; the answer may take the place of the partner's present one, and is left alone when
 // there is none. Option 9 of the converter cache traces every question.

@@ -55,6 +55,7 @@ struct TextEnvironmentRequest {
   VEM_UC unicode_code_page[4];
 };
 
+// No program's call leads here yet.
 void fill_unicode_code_page(TextEnvironmentRequest* request);
 bool request_in_force(const TextEnvironmentRequest& request);  // here and in the C library
 // Sets its language, with its code page as the second one; its locale is not set.
@@ -72,6 +73,7 @@ enum ProfileDifference : u32 { kOtherLanguage = 1, kOtherCodePage = 2, kOtherLoc
 u32 differences_from_profile();
 
 // ---- The logon record of the process -----------------------------------------------------------
+// No program's call leads here yet.
 // Nobody logs on to this library, so its first two fields stay zero.
 struct LogonRecord {
   VEM_UC language;

@@ -16,6 +16,7 @@ i32 NiBuf2Connect(const u32* address, u16 port, i32 timeout, NiHandle* hdl);
 i32 NiBufRawConnect(const VEM_UC* host, const VEM_UC* service, i32 timeout, NiHandle* hdl);
 i32 NiBuf2RawConnect(const u32* address, u16 port, i32 timeout, NiHandle* hdl);
 
+// No program's call leads here yet.
 // Listening handles whose accepted connections are buffered. *port 65535 asks for a free one of the
 // range, 0 for one of the system's; it receives the port taken.
 i32 NiBufListen(const VEM_UC* service, NiHandle* hdl);

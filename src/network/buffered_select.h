@@ -1,4 +1,5 @@
 // buffered_select.h
+// No program's call leads here yet, except to NiBufCheck.
 // Waiting for buffered handles. A socket alone does not say whether one is ready: the layer may
 // hold a message already, or the socket may bring half of one, or one that is the layer's own.
 #pragma once

@@ -54,6 +54,7 @@ i32 NiICheckEx(NiHdlRec* rec, i32 timeout, u8 answer, u32* sent);
 i32 NiICheck2(NiHdlRec* rec, i32 timeout, u32* pending);
 i32 NiICheck2Cancel(NiHdlRec* rec);
 
+// No program's call leads here yet.
 // The same for every user.
 i32 NiCheck(NiHandle hdl, i32 timeout);
 i32 NiCheck1(NiHandle hdl, i32 timeout);

@@ -6,6 +6,7 @@
 #include "network/network_records.h"
 
 // ---- Datagram handles ------------------------------------------------------------------------
+// No program's call leads here yet.
 i32 NiDgHdlCreate(NiHandle* hdl);
 // Fix the handle's partner, or its own address. Without a host that is 0.0.0.0, any address; port
 // 65535 binds to a free one of the range.
@@ -14,6 +15,7 @@ i32 NiDgHdlConnectName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service);
 i32 NiDgHdlBind(NiHandle hdl, u32 address, u16 port);
 i32 NiDgHdlBindName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service);
 
+// No program's call leads here yet.
 // Send one datagram. Without a host that is to the loopback address. sent may be null.
 i32 NiDgHdlSendTo(NiHandle hdl, u32 address, u16 port, const void* data, i32 length, i32* sent);
 i32 NiDgHdlSendToName(NiHandle hdl, const VEM_UC* host, const VEM_UC* service, const void* data,
@@ -23,6 +25,7 @@ i32 NiDgHdlSend(NiHandle hdl, const void* data, i32 length, i32* sent);  // to i
 // refused. address and port may be null.
 i32 NiDgHdlRecvFrom(NiHandle hdl, u32* address, u16* port, void* buffer, i32 size, i32* received);
 
+// No program's call leads here yet.
 i32 NiDgHdlJoinGroup(NiHandle hdl, u32 group);
 i32 NiDgHdlLeaveGroup(NiHandle hdl, u32 group);
 i32 NiDgHdlGroupAdmV4(NiHandle hdl, const u32* group, const u32* interface_address, i32 option);

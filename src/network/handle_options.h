@@ -1,4 +1,5 @@
 // handle_options.h
+// No program's call leads here yet.
 // The socket options of a handle.
 #pragma once
 

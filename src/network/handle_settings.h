@@ -25,12 +25,14 @@ i32 NiIGetXhdl(NiHandle hdl, NiBufExt** extension);  // NIEINVAL when the handle
 i32 NiHdlGetName(NiHandle hdl, u32* address, u16* port, VEM_UC* path);
 i32 NiHdlGetPeer(NiHandle hdl, u32* address, u16* port, VEM_UC* path);
 
+// No program's call leads here yet.
 i32 NiHdlSetBlockmode(NiHandle hdl, u8 blocking);
 u8 NiHdlGetBlockmode(NiHandle hdl);
 // 0 when data waits, NIETIMEOUT when none does, NIECONN_BROKEN when the partner is gone. Reads
 // nothing and never changes the blocking mode.
 i32 NiHdlGetStatus(NiHandle hdl, u8 force);
 
+// No program's call leads here yet.
 // Bytes and messages since the handle was made, and when that was. NIEINVAL for a bad handle.
 struct NiHdlStatistics {
   u32 out_octets;
@@ -46,6 +48,7 @@ i32 NiHdlGetInMsgs(NiHandle hdl);
 i32 NiHdlGetStartTime(NiHandle hdl);
 i32 NiHdlGetStatRec(NiHandle hdl, NiHdlStatistics* statistics);
 
+// No program's call leads here yet.
 bool NiHdlIsUDSock(NiHandle hdl);  // uses a local-domain socket
 i32 NiHdlSetTrace(NiHandle hdl, u8 on);
 bool NiHdlGetTrace(NiHandle hdl);

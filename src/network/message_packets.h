@@ -26,6 +26,7 @@ i32 NiBufAlloc2(NiBufPacket** packet, i32 length, const VEM_UC* label, NiBufRele
 // Another packet over the same data, read on its own. The data lives as long as one of them.
 i32 NiBufDup(NiBufPacket** copy, NiBufPacket* packet);
 
+// No program's call leads here yet.
 // A packet around memory of the caller: size bytes, the first length of them data. Without
 // references it goes to release(), which takes the memory back with NiBufUnwrap.
 i32 NiBufWrap(NiBufPacket** packet, void* memory, i32 length, i32 size, NiBufRelease release,

@@ -1,4 +1,5 @@
 // own_address_check.h
+// No program's call leads here yet.
 // The test whether a name of this host leads back to it, for programs that tell partners their
 // name.
 #pragma once

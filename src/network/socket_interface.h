@@ -120,6 +120,7 @@ i32 SiSendSocket(SI_SOCK* carrier, i32 socket, u32 process);
 i32 SiRecvSocket(SI_SOCK* carrier, SI_SOCK* rec);
 
 // ---- Texts -----------------------------------------------------------------------------------
+// No program's call leads here yet.
 // Null for a value without a name or text.
 const VEM_UC* SiErrText(i32 code);
 const VEM_UC* SiErrName(i32 code);

@@ -1,4 +1,5 @@
 // wait_with_poll.h
+// No program's call leads here yet.
 // Waiting for many handles over poll entries in place of socket sets. The socket interface has no
 // poll here (SiPoll), so that every wait fails with NIEINTERN: use NiISelectImpl.
 #pragma once

@@ -1,4 +1,5 @@
 // wakeups.h
+// No program's call leads here yet.
 // Waking a thread that waits on handles: a server has a datagram socket to wait on, and the clients
 // attached to it send it a datagram of one byte over the loopback address.
 #pragma once

@@ -1,4 +1,5 @@
 // processors.h
+// No program's call leads here yet.
 // A processor's own counter, and the calling thread on a chosen processor.
 #pragma once
 

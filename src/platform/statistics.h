@@ -1,4 +1,5 @@
 // statistics.h
+// No program's call leads here yet.
 // What the system counts of its memory, its processors and its processes. A figure that it does not
 // tell is 0. Sizes are in bytes.
 #pragma once

@@ -1,4 +1,5 @@
 // threads.h
+// No program's call leads here yet, except to thread_number and is_main_thread.
 // Threads of the operating system. Their lock is in lock.h.
 #pragma once
 

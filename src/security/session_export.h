@@ -1,6 +1,7 @@
 // session_export.h
-// A session as bytes, for programs that hand a protected connection to another process of the same
-// build of the library. The bytes hold the session's keys: they are as secret as its data.
+// No program's call leads here yet, except to release_exported_contexts.
+// A session as bytes, to hand a protected connection to another process of the same build of the
+// library. The bytes hold the session's keys: they are as secret as its data.
 #pragma once
 
 #include "security/security_records.h"

@@ -1,4 +1,5 @@
 // btree_diagnostics.h
+// No program's call leads here yet.
 // Tools for tests and diagnosis of the tree index: a check of its weights, reports, copies. Texts
 // go to the stream given, or to standard output when it is null.
 #pragma once

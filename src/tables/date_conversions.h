@@ -31,6 +31,7 @@ int ox_DateDigitsValid(const VEM_UC* digits, i32 format);
 // 8 digits of a date and 6 of a time; null is not looked at.
 int ox_DateTimeValid(const VEM_UC* date, const VEM_UC* time);
 
+// No program's call leads here yet.
 // Day numbers count from 1 January 0001, which is 0. Callers rely on: a number of 0 or less is
 // written as zeros, the initial date, so that this first day does not come back.
 int ox_DateToDays(const VEM_UC* digits, u32 format, u32* days);
@@ -40,6 +41,7 @@ int ox_DateDiff(const VEM_UC* digits1, u32 format1, const VEM_UC* digits2, u32 f
 int ox_DateAddDays(const VEM_UC* digits, u32 format, VEM_UC* out, u32 out_format, u32 days);
 int ox_DateSubDays(const VEM_UC* digits, u32 format, VEM_UC* out, u32 out_format, u32 days);
 
+// No program's call leads here yet.
 int ox_IsLeapYear(i32 year);
 int ox_DaysInMonth(i32 year, i32 month, u32* days);
 int ox_EasterDate(i32 year, u32* month, u32* day);

@@ -34,6 +34,7 @@ struct TsvKeyComponent {
 };
 
 // ---- By key -------------------------------------------------------------------------------------
+// No program's call leads here yet.
 // Adds a line with this key, unless there is one, and raises the table's line count. The table has
 // room for it and an index.
 void ox_hsInsert(TABH* table, const TsvKeyComponent* keys, u32 count, const void* key, u32* slot,
@@ -54,6 +55,7 @@ u32 ox_hsKeyHash(const TsvKeyComponent* keys, u32 count, const void* line);
 u32 ox_hsHash(const void* bytes, u32 length, u32 initial);
 
 // ---- Without keys -------------------------------------------------------------------------------
+// No program's call leads here yet.
 // Adds n lines whose memory exists, raises the line count, and leaves the hashing to ox_hsUpdate,
 // which takes n lines from the slot on.
 void ox_hsAddNoHashUpd(TABH* table, u32 n);

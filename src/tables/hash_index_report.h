@@ -1,4 +1,5 @@
 // hash_index_report.h
+// No program's call leads here yet.
 #pragma once
 
 #include "tables/table_records.h"

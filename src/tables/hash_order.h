@@ -1,4 +1,5 @@
 // hash_order.h
+// No program's call leads here yet, except to free_order.
 // The order in which the lines of a hashed table were inserted, and the choice of their slots.
 // Until a line is deleted, its slot is its place in the order. The first deletion makes an order
 // list, which also hands the slots of deleted lines out again.

@@ -28,6 +28,7 @@ TsvLinear* ox_LinearCopy(u32 tag, const TsvLinear* index);
 TsvLinear* ox_LinearResize(TsvLinear* index, u32 capacity);
 void ox_LinearFree(TsvLinear* index);
 
+// No program's call leads here yet.
 // Scratch lists: on the plain heap (free with ox_LinearFreeTemp), or in the caller's memory.
 TsvLinear* ox_LinearNewTemp(u32 capacity);
 void ox_LinearFreeTemp(TsvLinear* index);

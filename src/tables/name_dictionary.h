@@ -1,4 +1,5 @@
 // name_dictionary.h
+// No program's call leads here yet, except to hash_of_name.
 // Names and their numbers, found by either. It has no lock: its user takes turns.
 #pragma once
 

@@ -1,4 +1,5 @@
 // table_delete_list.h
+// No program's call leads here yet.
 // Deletes many lines of an internal table at once.
 #pragma once
 

@@ -1,4 +1,5 @@
 // table_iterator.h
+// No program's call leads here yet.
 // Walks the lines of an internal table in logical order, faster than by number when the table has a
 // B-tree. The table must not gain or lose lines on the way.
 #pragma once

@@ -18,12 +18,14 @@ u8 rscpb7_u16_to_byte(VEM_UC unit);
 void rscpb7_u16_to_bytes(void* output, const VEM_UC* units, i32 n);
 void rscpb7_u16_str_to_bytes(char* output, const VEM_UC* string);
 
+// No program's call leads here yet.
 // Single characters with a count of those that became '#'; the count belongs to the process.
 u8 rscpa7_byte_to_byte(u8 byte);
 u8 rscpa7_u16_to_byte(VEM_UC unit);
 u32 rscpa7_get_count();
 void rscpa7_reset_count();
 
+// No program's call leads here yet.
 void rscpa7_str_to_u16(VEM_UC* output, const char* string);
 void rscpa7_bytes_to_u16(VEM_UC* output, const void* bytes, i32 n);
 // At most n bytes of the string, the terminator included when it comes within them. The number of
@@ -64,6 +66,7 @@ void rscpc4_reset_count();
 void rscpc4_str_to_u16(VEM_UC* output, const char* ebcdic_string);
 void rscpc4_bytes_to_u16(VEM_UC* output, const void* ebcdic, i32 n);
 
+// No program's call leads here yet.
 void rscpc4_u16_to_bytes(void* output, const VEM_UC* units, i32 n);
 // With a replacement for units above U+00FF, when it is not above it itself.
 void rscpc4_u16_str_to_bytes(char* output, const VEM_UC* string, VEM_UC replacement);

@@ -1,4 +1,5 @@
 // byte_blocks.h
+// No program's call leads here yet.
 // Searches, translations and printable escapes over counted blocks of bytes.
 #pragma once
 

@@ -1,4 +1,5 @@
 // checked_copy.h
+// No program's call leads here yet.
 // A copy of UTF-16 text that repairs lone surrogates.
 #pragma once
 

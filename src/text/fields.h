@@ -32,6 +32,7 @@ bool isfillfieldU16(const VEM_UC* field, VEM_UC value, i32 n);
 bool isfillfieldBytes(const void* field, u8 value, i32 n);
 VEM_UC* fieldchrU16(const VEM_UC* field, VEM_UC value, i32 n);  // first such unit, or null
 
+// No program's call leads here yet.
 // Equal apart from trailing blanks of the fields.
 // Callers rely on: a string's own trailing blanks count.
 bool fieldeqstrU16(const VEM_UC* field, const VEM_UC* string, i32 n);

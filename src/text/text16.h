@@ -23,6 +23,7 @@ VEM_UC* mallocU16(std::size_t n);
 VEM_UC* reallocU16(VEM_UC* buffer, std::size_t n);
 VEM_UC* callocU16(std::size_t count, std::size_t n);  // count * n units, all 0
 
+// No program's call leads here yet.
 // Copies into a target of the given size: 0, or ERANGE with the whole target cleared when the
 // source does not fit. The move forms allow the areas to overlap.
 int memcpy_sU16(VEM_UC* target, std::size_t target_size, const VEM_UC* source, std::size_t n);

@@ -61,6 +61,7 @@ inline i32 rscpuc3_init_u2c() { return 0; }
 inline const VEM_UC* rscpuc3_cplist() { return u"41034102410341100000Y/5"; }
 
 // ---- 16-bit units ------------------------------------------------------------------------------
+// No program's call leads here yet.
 // A scratch buffer of at least size bytes. The calling thread has 40 of them in turn: a buffer
 // stays valid until its 40th request from here, and no longer than the thread.
 void* rscpTmpBuf(i32 size);

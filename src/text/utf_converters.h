@@ -29,6 +29,7 @@ i32 rscpUtf8ToUtf16(const u8** source, const u8* source_end, VEM_UC** target, VE
 i32 rscpUtf8ToUtf32(const u8** source, const u8* source_end, u32** target, u32* target_end,
                     const u32* replacement, u32* replaced);
 
+// No program's call leads here yet.
 // Lenient: lone surrogates are encoded by themselves, following bytes are taken unchecked, and
 // values that the target cannot hold become U+FFFD.
 i32 rscpUtf16ToUtf8Lax(const VEM_UC** source, const VEM_UC* source_end, u8** target,

@@ -75,6 +75,7 @@ u64 StkDbgModuleBase(u64 address);  // where the file that holds the address is 
 // A text of the registry (platform/registry.h); empty when it cannot be read.
 void StkDbgRegValue(const VEM_UC* key, const VEM_UC* name, std::u16string* text);
 
+// No program's call leads here yet.
 // What the system does not tell; each answers its failure.
 inline int StkDbgLineOf(u64 /*address*/, std::u16string* /*file*/, u32* /*line*/) { return 0; }
 inline int StkDbgReadMemory(u64 /*address*/, void* /*target*/, u32 /*size*/) { return 0; }

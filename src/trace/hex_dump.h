@@ -26,6 +26,7 @@ void DpHexDump(DpHandle hdl, const VEM_UC* title, const void* data, u32 length, 
 // Data that may begin with a logon record of an EBCDIC partner: hides its password.
 void DpTrcHexConn(DpHandle hdl, const VEM_UC* title, const void* data, u32 length, u8 mode);
 
+// No program's call leads here yet.
 // A packet of the gateway protocol: hides its passwords. Without has_header the packet begins
 // behind its header.
 void DpTrcHexGw(DpHandle hdl, const VEM_UC* title, const void* packet, u32 length, u8 mode,

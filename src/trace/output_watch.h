@@ -5,6 +5,7 @@
 
 #include "trace/trace.h"
 
+// No program's call leads here yet.
 // Reports every line that matches the pattern and calls the callback, if any. At most 32 patterns;
 // -1 for one more.
 using DpPatternCallback = void (*)(DpHandle hdl, const VEM_UC* pattern);

@@ -1,4 +1,5 @@
 // trace_components.h
+// No program's call leads here yet, except to CTrcNewComp and CTrcAddComp.
 // Components of the developer trace: areas of the library with a letter, a level and an indent of
 // their own. Their handles work wherever a trace handle is asked for. A component's lines appear
 // when both its own level and the global one allow it.

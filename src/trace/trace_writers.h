@@ -1,4 +1,5 @@
 // trace_writers.h
+// No program's call leads here yet, except to DpSqueezeBlanks.
 // What a host of the library may add to the developer trace. The writers stand in trace.h.
 #pragma once
 

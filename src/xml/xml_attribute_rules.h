@@ -1,4 +1,5 @@
 // xml_attribute_rules.h
+// No program's call leads here yet.
 // What the values of some attributes mean. The scanner applies no rule itself: a document travels
 // unchanged, whatever it declares.
 #pragma once

@@ -64,6 +64,7 @@ u8* XMLBufferGetData(const XMLBuffer* buffer, u8** write);
 u8* XMLBufferGetBounds(const XMLBuffer* buffer, u8** end);
 u8* XMLBufferGetDataUnread(const XMLBuffer* buffer, u64* unread);
 
+// No program's call leads here yet.
 // The write position itself, for a caller that moves it. The last resets the buffer first.
 u8** XMLBufferGetWritePos(XMLBuffer* buffer, u8** end);
 u8** XMLBufferGetWriteArea(XMLBuffer* buffer, u64* free);
@@ -72,6 +73,7 @@ inline u8** XMLBufferGetFreeSpace(XMLBuffer* buffer, u64* free) {
 }
 u8** XMLBufferRestart(XMLBuffer* buffer, u8** end);
 
+// No program's call leads here yet.
 // The read position itself.
 inline u8** XMLBufferGetReadPosAddr(XMLBuffer* b) { return b ? &b->read : nullptr; }
 u8** XMLBufferGetReadPos(XMLBuffer* buffer, u8** write);

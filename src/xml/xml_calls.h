@@ -1,4 +1,5 @@
 // xml_calls.h
+// No program's call leads here yet.
 // Calls that send one document, given as a string, and get one back. The caller frees that with
 // ZopFreeStringU. They are not exported.
 #pragma once

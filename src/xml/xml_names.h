@@ -1,4 +1,5 @@
 // xml_names.h
+// No program's call leads here yet, except to XMLCcvEscapeName and XMLCcvUnescapeName.
 // Names of the application, which may hold characters that XML forbids, as names of elements and
 // back. A '/' becomes "_-", and a sign or a leading digit "_--" with its two hex digits.
 //

@@ -50,6 +50,7 @@ bool XMLReadReset(XMLReader* reader);
 bool XMLReadSetCtx(XMLReader* reader, void* context);
 bool XMLReadSetReadFunction(XMLReader* reader, XMLReadFunction read);
 
+// No program's call leads here yet.
 bool XMLReadSetSaveRestore(XMLReader* reader, XMLSaveFunction save, XMLRestoreFunction restore);
 bool XMLReadSave(XMLReader* reader, XMLParserSnapshot* snapshot);
 bool XMLReadRestore(XMLReader* reader);

@@ -1,4 +1,5 @@
 // xml_walks.h
+// No program's call leads here yet, except to XMLParserFindNsID.
 // For whoever goes through a whole document with a parser: the elements around the current one,
 // namespaces, skipping, and coming back to a place. Receiving a parameter needs none of it.
 #pragma once

@@ -22,6 +22,7 @@ u32 rscpGetDBCodePages(VEM_UC* code_pages, i32 capacity, u32* count, void* unuse
 // list u"4103." in 6 units.
 u32 rscpcpa_codepage_allowed(const VEM_UC* code_page, VEM_UC* allowed, u32 tolerated);
 
+// No program's call leads here yet.
 // Display options; 0 after a failure. RSCPETOOLONG before the cache exists.
 u32 rscpgug__get_utf8gui(u32* allow);            // 0 yes, 1 user's choice, 2 never, 3 enforce
 u32 rscpgrl__get_rtlinltr(u32* allow);           // 0 or 1

@@ -1,4 +1,5 @@
 // character_output.h
+// No program's call leads here yet, except to rscpCEncodeU4.
 // Writes single characters in the output page of a converter object, by its policies. *out moves
 // behind what was written. Results: 0, 32 when the code does not fit, 2048 when the page has none,
 // or a code of activation when the output side had to be looked up first.

@@ -9,6 +9,7 @@
 // Form 1 is kConverterModule; any other has the marks before it by which tools find it in a binary.
 const VEM_UC* rscpcmn__module_name(i32 form);
 
+// No program's call leads here yet.
 u32 GetCPInfo(const VEM_UC* code_page, CatalogueRow* row);
 u32 rscpcpe_code_page_exists(const VEM_UC* code_page);
 u32 rscpcpk__code_page_known(const VEM_UC* code_page);  // the same without taking the lock

@@ -1,4 +1,5 @@
 // conversion_variants.h
+// No program's call leads here yet.
 // Other ways into rscpCConvert. Cursors and results are as there, unless stated.
 #pragma once
 

@@ -1,4 +1,5 @@
 // converter_dump.h
+// No program's call leads here yet.
 // A converter object and the convert tables as lines of text, for tools and tests.
 #pragma once
 

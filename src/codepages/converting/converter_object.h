@@ -128,10 +128,12 @@ u32 rscpCSetLangu(rscpCObj_t* obj, VEM_UC key);
 u32 rscpCUnsetLangu(rscpCObj_t* obj);
 u32 rscpCResetNoofSubst(rscpCObj_t* obj);
 
+// No program's call leads here yet.
 u32 rscpCGetFill(const rscpCObj_t* obj);
 u32 rscpCGetNoofSubst(const rscpCObj_t* obj);
 u32 rscpCGetUseF1(const rscpCObj_t* obj);  // 0 without an object
 
+// No program's call leads here yet.
 // Four digits; "0000" unless the object is activated. The Raw forms answer in every state.
 const VEM_UC* rscpCGetIncode(const rscpCObj_t* obj);
 const VEM_UC* rscpCGetOutcode(const rscpCObj_t* obj);
@@ -141,6 +143,7 @@ const VEM_UC* rscpCGetOutcodeRaw(const rscpCObj_t* obj);
 rscpSpace_t rscpCGetInSpace(const rscpCObj_t* obj);
 rscpSpace_t rscpCGetOutSpace(const rscpCObj_t* obj);
 
+// No program's call leads here yet.
 // The shift state as one word: the four fields from bit 0 up.
 u32 shift_state_word(const rscpCObj_t& obj);
 // Keeps the time stamp in state[0] and the shift state in the low 28 bits of state[1]; tells later

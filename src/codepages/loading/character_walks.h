@@ -23,6 +23,7 @@ bool rscpi4n__iter_u4_next(u32* cursor, u32* character);
 u32 rscpisf__iter_supp_first();
 bool rscpisn__iter_supp_next(u32* cursor, u32* character, u8* bytes);
 
+// No program's call leads here yet.
 // The characters of the full walk by the length of their UTF-8 form, with that form.
 u32 rscpi1i__iter_ascii_init();
 bool rscpi1n__iter_ascii_next(u32* cursor, u32* character, u8* bytes);

@@ -1,4 +1,5 @@
 // code_page_files.h
+// No program's call leads here yet, except to load_page_file and rscpllcn__check_charno.
 // A page file supplies a code page whose content the library does not know. It is S1102.CPA for
 // page 1102, in the current directory, and lists codes by internal character number:
 //

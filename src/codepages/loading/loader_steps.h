@@ -1,4 +1,5 @@
 // loader_steps.h
+// No program's call leads here yet.
 // The steps of a load one by one, for a caller who has tables of his own and holds the cache's
 // lock. The loader itself hands the same values down as one TableLoad.
 //

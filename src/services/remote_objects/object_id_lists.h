@@ -1,4 +1,5 @@
 // object_id_lists.h
+// No program's call leads here yet, except to zop_oarray_count and zop_oarray_at.
 // Lists of object ids, 16 bytes each, as a connection keeps the one that its partner has sent. The
 // operations replace what a list holds; the source of a copy is another list.
 #pragma once

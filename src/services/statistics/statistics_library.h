@@ -120,6 +120,7 @@ i32 write_trace(i32 level, const TraceValues* values, const VEM_UC* format, ...)
 ZOP_STA_FUNCTIONS(ZOP_STA_STUB)
 #undef ZOP_STA_STUB
 
+// No program's call leads here yet.
 // staWriteTrace with a formatted text, if the library's trace level is at least 1, 15 or 255.
 template <class... A>
 i32 staWriteTraceF(const statistics_library::TraceValues& values, Format<A...> format,
