@@ -217,7 +217,7 @@ GetCode read_blob(ZopCntl& connection, ZOP_BLOB* blob, u32 length, bool scramble
 
 // To a partner of another character size wide texts are written as all others.
 bool is_narrowed_wide_text(const PartnerFormat& format, u32 type) {
-  return (type == ZOPTYPE_WIDE_2 || type == ZOPTYPE_WSTRING) && format.char_size != sizeof(VEM_UC);
+  return is_wide_text_type(type) && format.char_size != sizeof(VEM_UC);
 }
 
 GetCode read_narrowed_wide_text(ZopReadSource* source, const ZopValueInfo& value, u32 length,

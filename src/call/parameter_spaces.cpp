@@ -5,6 +5,8 @@
 #include <memory>
 #include <new>
 
+#include "core/value_types.h"
+
 namespace {
 
 // Zeros; null when memory is short.
@@ -78,17 +80,8 @@ Entries<Entry>* array_with(ZOP_PARAM_SPACE* space, Entries<Entry> Space::*which,
 
 // An entry's length need not be that of its variable where the value lies outside.
 u32 variable_size(const ZOP_PARAMETER& entry) {
-  switch (entry.type) {
-    case ZOPTYPE_STRING:
-    case ZOPTYPE_XMLDATA:
-      return sizeof(char*);
-    case ZOPTYPE_XSTRING:
-      return sizeof(ZOP_XSTRING);
-    case ZOPTYPE_BLOB:
-      return sizeof(ZOP_BLOB);
-    default:
-      return entry.leng;
-  }
+  const u32 length = value_type(entry.type).length;
+  return holds_address(entry.type) && length != 0 ? length : entry.leng;
 }
 
 // With a place of the space's own, which holds the content if there is one.

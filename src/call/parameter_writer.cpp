@@ -117,30 +117,11 @@ IoCode put_structure(const ZopCntl& connection, const Parameter& parameter) {
   return put_bytes(connection.handle, converted.data(), converted_length);
 }
 
-IoCode put_value(const ZopCntl& connection, const Parameter& parameter) {
+// Of a type whose variables hold the place of something else.
+IoCode put_what_it_leads_to(const ZopCntl& connection, const Parameter& parameter) {
   const ZOP_HANDLE handle = connection.handle;
   const void* const value = parameter.value;
-  const auto* const units = static_cast<const VEM_UC*>(value);
-  const u32 unit_count = parameter.length / sizeof(VEM_UC);
   switch (parameter.type) {
-    case ZOPTYPE_CHAR:
-    case ZOPTYPE_DATE:
-    case ZOPTYPE_TIME:
-    case ZOPTYPE_NUM:
-    case ZOPTYPE_DATE_1:
-    case ZOPTYPE_DATE_2:
-      return ox_zopput_scalar(handle, kIdValue, units, value ? parameter.length : 0);
-    case ZOPTYPE_BCD:
-    case ZOPTYPE_BYTE:
-    case ZOPTYPE_FLOAT:
-    case ZOPTYPE_INT:
-    case ZOPTYPE_INT2:
-    case ZOPTYPE_INT1:
-      return put_bytes(handle, value, parameter.length);
-    case ZOPTYPE_WIDE_2:
-      return put_scalar_text(handle, kIdValue, without_trailing_blanks({units, unit_count}));
-    case ZOPTYPE_WSTRING:
-      return put_scalar_text(handle, kIdValue, text_within(units, unit_count));
     case ZOPTYPE_OXIL4OBJECT:
     case ZOPTYPE_IUNKNOWN:
     case ZOPTYPE_CORBA_OBJECT:
@@ -154,15 +135,41 @@ IoCode put_value(const ZopCntl& connection, const Parameter& parameter) {
       const auto& bytes = *static_cast<const ZOP_XSTRING*>(value);
       return put_bytes(handle, bytes.data, bytes.length);
     }
-    case ZOPTYPE_ITAB:
-    case ZOPTYPE_STUB:
-    case ZOPTYPE_XMLDATA:
-    case ZOPTYPE_NULL:
-    case ZOPTYPE_WIDE_4:
-      return refuse(connection, parameter);
     default:
-      return put_structure(connection, parameter);
+      return refuse(connection, parameter);
   }
+}
+
+IoCode put_value(const ZopCntl& connection, const Parameter& parameter) {
+  const ZOP_HANDLE handle = connection.handle;
+  const void* const value = parameter.value;
+  const auto* const units = static_cast<const VEM_UC*>(value);
+  const u32 unit_count = parameter.length / sizeof(VEM_UC);
+  switch (form_of(parameter.type)) {
+    case kFormText:
+    case kFormDigits:
+    case kFormOldDate:
+      return ox_zopput_scalar(handle, kIdValue, units, value ? parameter.length : 0);
+    case kFormBytes:
+    case kFormDecimal:
+    case kFormInteger:
+    case kFormFloat:
+      return put_bytes(handle, value, parameter.length);
+    case kFormWideText:
+      return put_scalar_text(handle, kIdValue, without_trailing_blanks({units, unit_count}));
+    case kFormWideString:
+      return put_scalar_text(handle, kIdValue, text_within(units, unit_count));
+    case kFormPointed:
+    case kFormAddress:
+      return put_what_it_leads_to(connection, parameter);
+    case kFormText32:
+      return refuse(connection, parameter);
+    case kFormStructure:
+    case kFormNone:
+      break;
+  }
+  return parameter.type == ZOPTYPE_NULL ? refuse(connection, parameter)
+                                        : put_structure(connection, parameter);
 }
 
 Uuid register_object(ZOP_HANDLE handle, u32 type, const void* object, u32 size,

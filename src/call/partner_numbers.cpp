@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/float_formats.h"
+#include "core/value_types.h"
 
 namespace {
 
@@ -21,19 +22,20 @@ ConversionVerdict convert_float(const PartnerFormat& format, std::span<u8> bytes
 }  // namespace
 
 ConversionVerdict convert_number(const PartnerFormat& format, u32 type, std::span<u8> bytes) {
-  if (type == ZOPTYPE_FLOAT && format.float_format_differs) return convert_float(format, bytes);
-  if (!format.byte_order_differs || (type != ZOPTYPE_INT && type != ZOPTYPE_INT2)) {
-    return kValueConverted;
+  const ValueForm form = form_of(type);
+  if (form == kFormFloat && format.float_format_differs) return convert_float(format, bytes);
+  const u32 length = value_type(type).length;
+  if (form != kFormInteger || length == 1 || !format.byte_order_differs) return kValueConverted;
+  if (bytes.size() != length) {
+    return length == sizeof(i16) ? kValueBadInt2Length : kValueBadIntLength;
   }
-  if (type == ZOPTYPE_INT && bytes.size() != sizeof(i32)) return kValueBadIntLength;
-  if (type == ZOPTYPE_INT2 && bytes.size() != sizeof(i16)) return kValueBadInt2Length;
   std::ranges::reverse(bytes);
   return kValueConverted;
 }
 
 ConversionVerdict convert_number_or_units(const PartnerFormat& format, u32 type,
                                           std::span<u8> bytes) {
-  if (format.byte_order_differs && (type == ZOPTYPE_WIDE_2 || type == ZOPTYPE_WSTRING)) {
+  if (format.byte_order_differs && is_wide_text_type(type)) {
     for (std::size_t i = 1; i < bytes.size(); i += 2) std::swap(bytes[i - 1], bytes[i]);
   }
   return convert_number(format, type, bytes);

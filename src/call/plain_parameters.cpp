@@ -7,17 +7,15 @@
 #include "core/container_ids.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
+#include "core/value_types.h"
 
 namespace {
 
 constexpr u32 kFrameSize = kShortHeadSize + kTrailerSize;
 
+// The types whose values travel as they lie in memory, between partners of one kind.
 bool is_plain(u32 type) {
-  constexpr u32 kTypes = 1 << ZOPTYPE_CHAR | 1 << ZOPTYPE_DATE | 1 << ZOPTYPE_BCD |
-                         1 << ZOPTYPE_TIME | 1 << ZOPTYPE_BYTE | 1 << ZOPTYPE_NUM |
-                         1 << ZOPTYPE_FLOAT | 1 << ZOPTYPE_INT | 1 << ZOPTYPE_INT2 |
-                         1 << ZOPTYPE_INT1;
-  return type <= ZOPTYPE_INT1 && (kTypes >> type & 1) != 0;
+  return is_character_type(type) || is_number_type(type) || form_of(type) == kFormBytes;
 }
 
 u32 big_endian_16(const u8* bytes) { return u32{bytes[0]} << 8 | bytes[1]; }

@@ -43,35 +43,33 @@ void fill_units(Target field, u32 kept, Unit unit) {
 
 // For a field that is zero behind its kept bytes. False for a type without initial contents.
 bool set_initial_contents(u32 type, Target field, u32 kept) {
-  switch (type) {
-    case ZOPTYPE_CHAR:
-    case ZOPTYPE_WIDE_2:
+  switch (form_of(type)) {
+    case kFormText:
+    case kFormWideText:
       fill_units(field, kept, u' ');
       return true;
-    case ZOPTYPE_DATE:
-    case ZOPTYPE_TIME:
-    case ZOPTYPE_NUM:
-    case ZOPTYPE_DATE_1:
-    case ZOPTYPE_DATE_2:
+    case kFormDigits:
+    case kFormOldDate:
       fill_units(field, kept, u'0');
       return true;
-    case ZOPTYPE_WIDE_4:
+    case kFormText32:
       fill_units(field, kept, U' ');
       return true;
-    case ZOPTYPE_BCD:
+    case kFormDecimal:
       if (kept < field.size()) field.back() = kPositiveSign;
       return true;
-    case ZOPTYPE_BYTE:
-    case ZOPTYPE_PADDING:
-    case ZOPTYPE_FLOAT:
-    case ZOPTYPE_INT:
-    case ZOPTYPE_INT2:
-    case ZOPTYPE_INT1:
-    case ZOPTYPE_STRUCTURE:  // of which no more is known
+    case kFormBytes:
+    case kFormInteger:
+    case kFormFloat:
+    case kFormStructure:  // of which no more is known
+    case kFormPointed:
+    case kFormAddress:
       return true;
-    default:
-      return holds_address(type);
+    case kFormWideString:
+    case kFormNone:
+      break;
   }
+  return false;
 }
 
 // All behind the kept bytes, the gaps between the fields too.
@@ -196,8 +194,9 @@ GetCode convert_in_place(const ZopCntl& connection, const PlannedField& field, T
 
 // Half a number or date would be another one.
 bool may_end_early(u32 type) {
-  return type == ZOPTYPE_CHAR || type == ZOPTYPE_BYTE || type == ZOPTYPE_PADDING ||
-         type == ZOPTYPE_STRUCTURE || type == kNoLayoutThere;
+  const ValueForm form = form_of(type);
+  return form == kFormText || form == kFormBytes || form == kFormStructure ||
+         type == kNoLayoutThere;
 }
 
 u32 alignment_of(u32 type, Layout layout) {

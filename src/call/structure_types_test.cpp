@@ -170,6 +170,14 @@ TEST(TypeCodes, CodesHaveNames) {
   }
 }
 
+TEST(TypeCodes, ValuesAreAsLongAsInTheRuntime) {
+  for (u32 code = 0; code < kFirstInstalledType; ++code) {
+    if (const u32 length = fixed_length(code)) {
+      EXPECT_EQ(length, kBasicTypeTable[zop_type_to_runtime(code)].length) << code;
+    }
+  }
+}
+
 TEST(TypeCodes, LettersNameTypes) {
   const std::tuple<VEM_UC, u32, ZOP_RC> cases[] = {
       {u'C', 0, 0},  {u'b', 10, 0}, {u'W', 15, 0},  {u'u', 17, 0},  {u'v', 28, 0}, {u'g', 29, 0},

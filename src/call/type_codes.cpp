@@ -6,29 +6,11 @@
 
 namespace {
 
-constexpr u32 kRuntimeBytes = 4;
-constexpr u32 kRuntimeWide = 11;
-constexpr u32 kRuntimeString = 19;
-constexpr u32 kRuntimeByteString = 20;
 constexpr u32 kSharedNumbers = 14;  // below it, code and runtime type are the same number
 
 }  // namespace
 
-u32 zop_type_to_runtime(u32 code) {
-  switch (code) {
-    case ZOPTYPE_STRUCTURE:
-      return kRuntimeFlatStructure;
-    case ZOPTYPE_PADDING:
-      return kRuntimeBytes;
-    case ZOPTYPE_STRING:
-      return kRuntimeString;
-    case ZOPTYPE_BLOB:
-    case ZOPTYPE_XSTRING:
-      return kRuntimeByteString;
-    default:
-      return code < kSharedNumbers ? code : kRuntimeUnknown;
-  }
-}
+u32 zop_type_to_runtime(u32 code) { return value_type(code).runtime_type; }
 
 u32 zop_type_from_runtime(u32 runtime_type) {
   switch (runtime_type) {
@@ -51,7 +33,7 @@ RuntimeDataId zop_type_make_rudi(u32 code) {
 }
 
 u32 zop_type_name(u32 code, const VEM_UC** text) {
-  *text = zop_type_code_name(code);
+  *text = value_type(code).name;
   return 0;
 }
 

@@ -122,11 +122,12 @@ bool ValueAdapter::fills_target() const { return !in_place_ || type_ != ZOPTYPE_
 
 void ValueAdapter::fill(u8* target, u32 count) const {
   const u32 whole_units = count - count % kUnit;
-  if (type_ == ZOPTYPE_CHAR || type_ == ZOPTYPE_WIDE_2) {
+  const ValueForm form = form_of(type_);
+  if (form == kFormText || form == kFormWideText) {
     fill_with_blanks(target, is_narrow(connection_) ? count : whole_units, capacity_);
-  } else if (type_ == ZOPTYPE_BYTE || type_ == ZOPTYPE_PADDING) {
+  } else if (form == kFormBytes) {
     std::memset(target + count, 0, capacity_ - count);
-  } else if (type_ == ZOPTYPE_WSTRING && capacity_ - whole_units >= kUnit) {
+  } else if (form == kFormWideString && capacity_ - whole_units >= kUnit) {
     std::memset(target + whole_units, 0, kUnit);
   }
 }

@@ -1,6 +1,5 @@
 #include "core/call_trace.h"
 
-#include "core/shown_texts.h"
 #include "core/test_traces.h"
 #include "zop/tables.h"
 
@@ -155,7 +154,6 @@ TEST(TypeToString, NeedsRoomForTheLongestName) {
   for (const auto& [type, name] : cases) {
     EXPECT_EQ(ZopTypeToStringU(type, buffer.data(), 22), ZOP_OK);
     EXPECT_EQ(buffer.c_str(), name);
-    EXPECT_EQ(zop_type_code_name(type), type <= ZOPTYPE_XSTRING ? name : u"*****");
   }
 }
 

@@ -2,24 +2,13 @@
 
 #include <new>
 
+#include "core/value_types.h"
 #include "network/address_texts.h"
 #include "text/formatted_text.h"
 #include "text/record_texts.h"
 #include "zop/structures.h"
 
 namespace {
-
-constexpr const VEM_UC* kTypeNames[] = {
-    u"ZOPTYPE_CHAR",    u"ZOPTYPE_DATE",          u"ZOPTYPE_BCD",         u"ZOPTYPE_TIME",
-    u"ZOPTYPE_BYTE",    u"ZOPTYPE_ITAB",          u"ZOPTYPE_NUM",         u"ZOPTYPE_FLOAT",
-    u"ZOPTYPE_INT",     u"ZOPTYPE_INT2",          u"ZOPTYPE_INT1",        u"",
-    u"ZOPTYPE_DATE_1",  u"ZOPTYPE_DATE_2",        u"ZOPTYPE_NULL",        u"ZOPTYPE_WIDE_2",
-    u"ZOPTYPE_WIDE_4",  u"ZOPTYPE_STRUCTURE",     u"ZOPTYPE_OXIL4OBJECT", u"ZOPTYPE_IUNKNOWN",
-    u"ZOPTYPE_WSTRING", u"ZOPTYPE_VEMAUTOMATION", u"ZOPTYPE_STUB",        u"ZOPTYPE_WIRE_OBJECT",
-    u"ZOPTYPE_BLOB",    u"ZOPTYPE_CORBA_OBJECT",  u"ZOPTYPE_PADDING",     u"ZOPTYPE_UNICODE",
-    u"ZOPTYPE_XMLDATA", u"ZOPTYPE_STRING",        u"ZOPTYPE_XSTRING",
-};
-static_assert(std::size(kTypeNames) == ZOPTYPE_XSTRING + 1);
 
 constexpr const VEM_UC* kCodeNames[] = {
     u"ZOP_OK",
@@ -64,16 +53,12 @@ std::array<VEM_UC, 4096> zop_shown_route(const VEM_UC* text) {
 
 std::array<VEM_UC, 22> zop_shown_type(ZOP_TYPEHANDLE type) {
   std::array<VEM_UC, 22> name;
-  if (type < std::size(kTypeNames)) {
-    store_text(name.data(), name.size(), kTypeNames[type], 0);
-  } else {
+  if (zop_type_is_installed(type)) {
     sprintfU16(name.data(), u"%08lX", type);
+  } else {
+    store_text(name.data(), name.size(), value_type(type).name, 0);
   }
   return name;
-}
-
-const VEM_UC* zop_type_code_name(ZOP_TYPEHANDLE type) {
-  return type < std::size(kTypeNames) ? kTypeNames[type] : u"*****";
 }
 
 const VEM_UC* zop_return_code_name(ZOP_RC code) {

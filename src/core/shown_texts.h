@@ -20,9 +20,6 @@ std::array<VEM_UC, 4096> zop_shown_route(const VEM_UC* text);
 // "ZOPTYPE_CHAR" and so on; an installed structure as eight hexadecimal digits.
 std::array<VEM_UC, 22> zop_shown_type(ZOP_TYPEHANDLE type);
 
-// The name alone; "*****" for an installed structure.
-const VEM_UC* zop_type_code_name(ZOP_TYPEHANDLE type);
-
 // "ZOP_OK" to "ZOP_CONVERSION"; empty for any other.
 const VEM_UC* zop_return_code_name(ZOP_RC code);
 

@@ -4,6 +4,7 @@
 
 #include "core/shown_texts.h"
 #include "core/trace_files.h"
+#include "core/value_types.h"
 #include "zop/tables.h"
 
 namespace {
@@ -18,20 +19,6 @@ struct DumpOptions {
 };
 
 void write_mask() { zop_trace_printf(u"%*s%s\n", kIndent, u"", kSecretMask); }
-
-// 0 for a type that may have any.
-u32 fixed_length(u32 type) {
-  // clang-format off
-  switch (type) {
-    case ZOPTYPE_DATE: return 16;
-    case ZOPTYPE_TIME: return 12;
-    case ZOPTYPE_FLOAT: return 8;
-    case ZOPTYPE_INT: return 4;
-    case ZOPTYPE_INT2: return 2;
-    default: return 0;
-  }
-  // clang-format on
-}
 
 void dump_text(TextView text) {
   zop_trace_dump(kIndent, text.data(), static_cast<u32>(text.size() * sizeof(VEM_UC)));
@@ -102,8 +89,9 @@ void dump_parameter(const ZOP_PARAMETER& parameter, DumpOptions options) {
   write_head(parameter.name, parameter.nlen, parameter.type, parameter.leng);
   if (options.secret) return write_mask();
   u32 length = parameter.leng;
-  const u32 expected = fixed_length(parameter.type) * (options.wide ? 2 : 1);
-  if (expected != 0 && expected != length) {
+  const u32 fixed = fixed_length(parameter.type);
+  const u32 expected = fixed * (options.wide ? 2 : 1);
+  if (fixed > 1 && expected != length) {
     zop_trace_printf(u">PD>expected len (%u) differ from zop_parameter[i].leng (%u)\n", expected,
                      length);
     length = std::min(length, expected);

@@ -22,20 +22,6 @@ constexpr u64 kLongestLine = INT32_MAX;
 
 // ---- Fields -------------------------------------------------------------------------------------
 
-// Of an elementary type; 0 for one that no field can have.
-u32 alignment_of(u32 type) {
-  // clang-format off
-  switch (type) {
-    case ZOPTYPE_BCD: case ZOPTYPE_BYTE: case ZOPTYPE_INT1: case ZOPTYPE_PADDING:  return 1;
-    case ZOPTYPE_CHAR: case ZOPTYPE_DATE: case ZOPTYPE_TIME: case ZOPTYPE_NUM:
-    case ZOPTYPE_INT2: case ZOPTYPE_WIDE_2: case ZOPTYPE_WSTRING:                  return 2;
-    case ZOPTYPE_INT:                                                              return 4;
-    case ZOPTYPE_FLOAT:                                                            return 8;
-    default:                                                                       return 0;
-  }
-  // clang-format on
-}
-
 bool is_accepted(u32 type) { return type == kNestedStructure || alignment_of(type) != 0; }
 
 // Null when the field will do.
@@ -80,7 +66,7 @@ void initialize_field(u32 type, std::span<u8> field) {
   constexpr u8 kPackedZero = 0x0C;
   if (is_character_type(type)) {
     fill_characters(field, type == ZOPTYPE_CHAR ? u' ' : u'0');
-  } else if (type == ZOPTYPE_WIDE_2 || type == ZOPTYPE_WSTRING) {
+  } else if (is_wide_text_type(type)) {
     fill_characters(field, u' ', true);
   } else {
     std::ranges::fill(field, 0);
@@ -387,6 +373,24 @@ class CVEMzopStructDescImpl final : public Counted<IVEMzopStructDesc, IVEMzopStr
 };
 
 }  // namespace
+
+u32 alignment_of(u32 type) {
+  switch (form_of(type)) {
+    case kFormText:
+    case kFormDigits:
+    case kFormWideText:
+    case kFormWideString:
+      return sizeof(VEM_UC);
+    case kFormBytes:
+    case kFormDecimal:
+      return 1;
+    case kFormInteger:
+    case kFormFloat:
+      return fixed_length(type);
+    default:
+      return 0;
+  }
+}
 
 HRESULT create_description(const GUID& interface_id, void** object) {
   return create<CVEMzopStructDescImpl>(interface_id, object);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "call/owned_table.h"
+#include "core/value_types.h"
 #include "platform/lock.h"
 #include "platform/notices.h"
 #include "services/com/com_objects.h"
@@ -17,17 +18,8 @@ constexpr VEM_UC kAnonymous[] = u"Anonymous";
 
 // In bytes; 0 for a type that makes no table.
 u32 unit_size_of(u32 type) {
-  // clang-format off
-  switch (type) {
-    case ZOPTYPE_BCD: case ZOPTYPE_BYTE: case ZOPTYPE_INT1: case ZOPTYPE_PADDING:  return 1;
-    case ZOPTYPE_CHAR: case ZOPTYPE_NUM: case ZOPTYPE_INT2:                        return 2;
-    case ZOPTYPE_INT:                                                              return 4;
-    case ZOPTYPE_FLOAT:                                                            return 8;
-    case ZOPTYPE_TIME:                                                             return 12;
-    case ZOPTYPE_DATE:                                                             return 16;
-    default:                                                                       return 0;
-  }
-  // clang-format on
+  if (is_wide_text_type(type)) return 0;
+  return fixed_length(type) != 0 ? fixed_length(type) : alignment_of(type);
 }
 
 // Null without memory.

@@ -44,7 +44,7 @@ Declaration declaration_of(u32 type) {
 const VEM_UC* type_name_of(const ZOP_FLDS_U& row, const ZOP_FLDS_X& field) {
   u32 code = field.type;
   if (TextView(u"gyW").find(row.exid) != TextView::npos) ZopExidToZopTypeU(row.exid, &code);
-  return zop_type_code_name(code);
+  return value_type(code).name;
 }
 
 const VEM_UC* plural(i32 char_size) { return char_size == 1 ? u" " : u"s"; }
