@@ -28,7 +28,7 @@ ServerMarker zop_cpix_make_marker(const ZopOpenInfo& info) {
   return marker;
 }
 
-LogonRecord zop_cpix_make_logon_record(const ZopOpenInfo& info) {
+EbcdicLogonRecord zop_cpix_make_logon_record(const ZopOpenInfo& info) {
   const TextView fields[] = {
       u"CONNCPIC1   ",
       whole(info.client),
@@ -39,7 +39,7 @@ LogonRecord zop_cpix_make_logon_record(const ZopOpenInfo& info) {
       asks_for_trace(info) ? u"TRACE" : u"",
   };
   const auto narrow = [](VEM_UC unit) { return static_cast<u8>(unit < 0x80 ? unit : u'#'); };
-  LogonRecord record;
+  EbcdicLogonRecord record;
   auto next = record.begin();
   for (const TextView field : fields) next = std::ranges::transform(field, next, narrow).out;
   std::fill(next, record.end(), '%');
@@ -54,7 +54,7 @@ LogonPrefix zop_cpix_find_logon_prefix(std::span<const u8> data) {
     return {.length = is_trace_letter, .asks_for_trace = is_trace_letter};
   }
   const bool traced =
-      data.size() >= sizeof(LogonRecord) &&
+      data.size() >= sizeof(EbcdicLogonRecord) &&
       std::ranges::equal(data.subspan(kTraceWordAt, std::size(kTraceWord)), kTraceWord);
-  return {.length = sizeof(LogonRecord), .asks_for_trace = traced};
+  return {.length = sizeof(EbcdicLogonRecord), .asks_for_trace = traced};
 }

@@ -11,8 +11,8 @@
 using ServerMarker = std::array<u8, 12>;
 ServerMarker zop_cpix_make_marker(const ZopOpenInfo& info);
 
-using LogonRecord = std::array<u8, 75>;
-LogonRecord zop_cpix_make_logon_record(const ZopOpenInfo& info);
+using EbcdicLogonRecord = std::array<u8, 75>;
+EbcdicLogonRecord zop_cpix_make_logon_record(const ZopOpenInfo& info);
 
 // What a server finds at the beginning of its first data.
 struct LogonPrefix {

@@ -19,7 +19,7 @@ TEST_F(LogonRecordTest, HoldsTheLogonInEbcdic) {
   info.trace = u'X';
   VEM_UC text[76] = {};
   std::ranges::copy(zop_cpix_make_logon_record(info), reinterpret_cast<u8*>(text));
-  ox_tosys_from_ebcdic(text, sizeof(LogonRecord), sizeof text);
+  ox_tosys_from_ebcdic(text, sizeof(EbcdicLogonRecord), sizeof text);
   EXPECT_EQ(text, u"CONNCPIC1   001J#RG        SECRET  E %ZOPCALLTRACE" + std::u16string(25, u'%'));
 }
 
@@ -32,9 +32,9 @@ TEST_F(LogonRecordTest, TheMarkerEndsWithTheWishForATrace) {
 }
 
 TEST_F(LogonRecordTest, AServerFindsWhatStandsInFrontOfTheMessage) {
-  const LogonRecord plain = zop_cpix_make_logon_record(info);
+  const EbcdicLogonRecord plain = zop_cpix_make_logon_record(info);
   info.trace = u'X';
-  const LogonRecord traced = zop_cpix_make_logon_record(info);
+  const EbcdicLogonRecord traced = zop_cpix_make_logon_record(info);
   const u8 letter[] = {'T', 1}, ebcdic_letter[] = {0xE3, 1}, container[] = {1, 1};
   const struct {
     std::span<const u8> data;

@@ -165,7 +165,7 @@ void note_chosen_host(const Request& request) {
 i32 put_first_data(const Request& request) {
   ZopDriverBlock* const block = &request.block;
   if (request.info.application_server != u'R') {
-    const LogonRecord record = zop_cpix_make_logon_record(request.info);
+    const EbcdicLogonRecord record = zop_cpix_make_logon_record(request.info);
     // Without memory for the conversion it is no record, and both sides would wait for ever.
     if (zop_cpix_find_logon_prefix(record).length != record.size()) {
       return cpix::fail(ZOPIO_ERROR_NOMEM);

@@ -20,7 +20,7 @@ enum LocaleCategory : i32 { kCollation = 1, kCharacterClasses = 2, kNumbers = 4 
 
 platform::Lock environment_lock;
 TextEnvironment environment GUARDED_BY(environment_lock);
-LogonRecord logon GUARDED_BY(environment_lock);
+ProcessLogonRecord logon GUARDED_BY(environment_lock);
 LocaleHook locale_hook GUARDED_BY(environment_lock);
 u32 failed_requests GUARDED_BY(environment_lock);
 u32 failures_to_pass_over GUARDED_BY(environment_lock);
@@ -218,7 +218,7 @@ u32 differences_from_profile() {
   return differences;
 }
 
-LogonRecord logon_record() {
+ProcessLogonRecord logon_record() {
   const platform::LockGuard guard(environment_lock);
   return logon;
 }
@@ -230,7 +230,7 @@ void copy_code_pages_to_logon_record() {
 }
 
 u32 logon_own_code_page(VEM_UC* code_page) {
-  const LogonRecord record = logon_record();
+  const ProcessLogonRecord record = logon_record();
   if (!code_page || !is_code_page(record.own_code_page)) return RSCPENOOBJ;
   std::ranges::copy(record.own_code_page, code_page);
   return 0;

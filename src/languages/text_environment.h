@@ -75,12 +75,12 @@ u32 differences_from_profile();
 // ---- The logon record of the process -----------------------------------------------------------
 // No program's call leads here yet.
 // Nobody logs on to this library, so its first two fields stay zero.
-struct LogonRecord {
+struct ProcessLogonRecord {
   VEM_UC language;
   VEM_UC own_code_page[4];
   VEM_UC code_page[4];
   VEM_UC second_code_page[4];
 };
-LogonRecord logon_record();
+ProcessLogonRecord logon_record();
 void copy_code_pages_to_logon_record();
 u32 logon_own_code_page(VEM_UC* code_page);  // RSCPENOOBJ, and nothing written, when there is none
