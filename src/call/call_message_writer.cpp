@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "call/big_endian_numbers.h"
 #include "call/call_hooks.h"
 #include "call/connect_header_writer.h"
 #include "call/parameter_writer.h"

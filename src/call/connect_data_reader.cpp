@@ -1,5 +1,6 @@
 #include "call/connect_data_reader.h"
 
+#include "base/big_endian.h"
 #include "call/sign_on_reader.h"
 #include "call/travelling_ids.h"
 #include "call/value_reader.h"
@@ -69,7 +70,7 @@ GetCode read_execution_time(ZOP_HANDLE handle, u32 id, u32 length) {
   } else {
     u8 bytes[4];
     if (const GetCode failure = read_bytes(handle, length, bytes)) return failure;
-    time = big_endian_at(bytes);
+    time = get32(bytes);
   }
   zop_stx_add_rexe(handle, time);
   return ZOPGET_OK;

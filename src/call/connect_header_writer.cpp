@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "call/big_endian_numbers.h"
+#include "base/big_endian.h"
 #include "call/call_hooks.h"
 #include "call/small_containers.h"
 #include "call/travelling_ids.h"
@@ -61,7 +61,7 @@ IoCode put_unicode_header(const ZopCntl& connection) {
   *place++ = ignores;
   *place++ = conversion.ignore_tunnel_errors;
   *place++ = sizeof(VEM_UC);
-  store_big_endian(place, replacement);
+  put32(place, replacement);
   const auto treatment = [](bool ignore) { return ignore ? u"IGNORE" : u"REJECT"; };
   ZOP_TRACE(connection, u"Send UNICODE-ZOPHEADER: cp:%.4s/ce:%s/te:%s/cs:%d/rc:0x%08X\n",
             connection.own_code_page.data(), treatment(ignores),

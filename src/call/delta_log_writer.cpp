@@ -2,8 +2,8 @@
 // written without it, since a write may wait for long and may close the connection.
 #include <utility>
 
-#include "call/big_endian_numbers.h"
 #include "call/delta_registry.h"
+#include "call/small_containers.h"
 #include "call/structure_types.h"
 #include "call/table_deltas.h"
 #include "call/table_writer.h"

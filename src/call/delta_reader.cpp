@@ -1,5 +1,6 @@
 #include "call/delta_reader.h"
 
+#include "base/big_endian.h"
 #include "call/line_allowance.h"
 #include "call/parameter_reader.h"
 #include "call/partner_fault.h"
@@ -32,7 +33,7 @@ GetCode read_exactly(ZopCntl& connection, u32 id, u32 length, std::span<u8> byte
 GetCode read_object_id(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32 length) {
   u8 bytes[4];
   if (const GetCode failure = read_exactly(connection, id, length, bytes)) return failure;
-  const u32 object = descriptor.delta_id = big_endian_at(bytes);
+  const u32 object = descriptor.delta_id = get32(bytes);
   switch (id) {
     case kIdTableObject: {
       GetCode result;
@@ -68,9 +69,8 @@ GetCode read_change(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32 le
   u8 bytes[12];
   if (const GetCode failure = read_exactly(connection, id, length, bytes)) return failure;
   const DeltaLogEntry* change = &descriptor.delta_op;
-  descriptor.delta_op = {.id = big_endian_at(bytes + 4),
-                         .operation = big_endian_at(bytes),
-                         .line = big_endian_at(bytes + 8)};
+  descriptor.delta_op = {
+      .id = get32(bytes + 4), .operation = get32(bytes), .line = get32(bytes + 8)};
   if (id == kIdDeltaLog) return play_back(connection, descriptor, kDeltaGetLog, 0);
   if (id == kIdDeltaLogMore) {
     delta_trace_at(connection, 2, kDeltaGetLogMore, change->id, change);

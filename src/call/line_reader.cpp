@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "base/big_endian.h"
 #include "call/line_allowance.h"
 #include "call/partner_fault.h"
 #include "call/table_delta_trace.h"
@@ -71,8 +72,8 @@ GetCode drop_lines(ZopCntl& connection, ZopRecvDesc& descriptor, u32 length, Rea
 bool take_next_head(ZopCntl& connection, u16 id, u32* length) {
   constexpr u32 kTrailerAndHead = 6;
   const IoBuffer& io = connection.io;
-  if (io.unread < kTrailerAndHead || big_endian_at(io.cursor) != (u32{id} << 16 | id)) return false;
-  *length = u32{io.cursor[4]} << 8 | io.cursor[5];
+  if (io.unread < kTrailerAndHead || get32(io.cursor) != (u32{id} << 16 | id)) return false;
+  *length = get16(io.cursor + 4);
   return *length != kLongLengthMark && zop_take_input(connection, kTrailerAndHead);
 }
 
@@ -297,7 +298,7 @@ GetCode ox_zoptusedlen(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length) {
     return partner_fault(handle, u"CALL_FUNCTION_TABINFO", {sizeof bytes});
   }
   if (const GetCode failure = zopget_read(*connection, bytes, sizeof bytes)) return failure;
-  descriptor->used_length = big_endian_at(bytes);
+  descriptor->used_length = get32(bytes);
   delta_trace_at(*connection, 2, kDeltaGetUsedLength, descriptor->delta_id,
                  descriptor->used_length);
   return ZOPGET_OK;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/big_endian.h"
 #include "call/blob_values.h"
 #include "call/call_hooks.h"
 #include "call/partner_fault.h"
@@ -32,10 +33,10 @@ GetCode read_short_description(ZOP_HANDLE handle, u32 length, u32 id,
   if (const GetCode failure = read_bytes(handle, length, bytes)) return failure;
   description->desc_kind = kDescribedPlainly;
   description->desc_type = bytes[kTypeAt];
-  description->desc_length = big_endian_at(bytes + kLengthAt);
+  description->desc_length = get32(bytes + kLengthAt);
   if (id == kIdDecimalType) {
     description->desc_kind = kDescribedWithDecimals;
-    description->decimals = big_endian_at(bytes + kRestAt);
+    description->decimals = get32(bytes + kRestAt);
   } else if (id == kIdComplexType) {
     description->desc_kind = kDescribedByTypeId;
     std::copy(bytes + kRestAt, std::end(bytes), description->type_id.begin());

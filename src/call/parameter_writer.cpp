@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "call/big_endian_numbers.h"
+#include "base/big_endian.h"
 #include "call/blob_values.h"
 #include "call/call_hooks.h"
 #include "call/small_containers.h"
@@ -266,11 +266,11 @@ IoCode zop_put_param_type(ZOP_HANDLE handle, u32 direction, u32 type, u32 length
     length = sizeof(Uuid);
   }
   u8 data[2 + sizeof length + sizeof(Uuid)] = {0, static_cast<u8>(type)};
-  u8* end = store_big_endian(data + 2, length);
+  u8* end = put32(data + 2, length);
   u16 id = kIdElementaryType;
   if (type == ZOPTYPE_BCD) {
     id = kIdDecimalType;
-    end = store_big_endian(end, decimals);
+    end = put32(end, decimals);
   } else if (type == ZOPTYPE_ITAB || type == ZOPTYPE_STRUCTURE) {
     id = kIdComplexType;
     end = std::ranges::copy(type_id ? *type_id : Uuid{}, end).out;

@@ -1,5 +1,6 @@
 #include "call/partner_format_reader.h"
 
+#include "base/big_endian.h"
 #include "call/table_deltas.h"
 #include "call/value_reader.h"
 #include "core/trace_files.h"
@@ -107,7 +108,7 @@ GetCode zop_read_unicode_header(ZOP_HANDLE handle, u32 length) {
   if (const GetCode failure = read_bytes(handle, length, header)) return failure;
 
   const u8 char_size = header[kCharSizeAt];
-  const u32 replacement = big_endian_at(&header[kReplacementAt]);
+  const u32 replacement = get32(&header[kReplacementAt]);
   format.unicode_header_code_page = code_page_at(header.data());
   ZOP_TRACE(*connection, u"Received UNICODE-ZOPHEADER [%u]: cp:%.4s/ce:%s/te:%s/cs:%d/rc:0x%08X\n",
             handle, format.unicode_header_code_page.data(), treatment(header[kIgnoreErrorsAt]),

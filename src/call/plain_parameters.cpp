@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "base/big_endian.h"
 #include "call/received_parameter_lookup.h"
 #include "core/connection_buffer.h"
 #include "core/container_ids.h"
@@ -18,23 +19,18 @@ bool is_plain(u32 type) {
   return is_character_type(type) || is_number_type(type) || form_of(type) == kFormBytes;
 }
 
-u32 big_endian_16(const u8* bytes) { return u32{bytes[0]} << 8 | bytes[1]; }
-
 u8* store_container(u8* place, u16 id, const void* data, u32 length) {
-  const u8 head[] = {static_cast<u8>(id >> 8), static_cast<u8>(id), static_cast<u8>(length >> 8),
-                     static_cast<u8>(length)};
-  std::memcpy(place, head, kShortHeadSize);
-  zop_copy_value(place + kShortHeadSize, data, length);
-  std::memcpy(place + kShortHeadSize + length, head, kTrailerSize);
-  return place + kFrameSize + length;
+  place = put16(put16(place, id), length);
+  zop_copy_value(place, data, length);
+  return put16(place + length, id);
 }
 
 // The data of a short container with this id that lies whole at the front; rest moves behind it.
 std::optional<std::span<const u8>> split_container(std::span<const u8>& rest, u16 id) {
-  if (rest.size() < kFrameSize || big_endian_16(&rest[0]) != id) return std::nullopt;
-  const u32 length = big_endian_16(&rest[2]);
+  if (rest.size() < kFrameSize || get16(&rest[0]) != id) return std::nullopt;
+  const u32 length = get16(&rest[2]);
   if (length == kLongLengthMark || rest.size() < kFrameSize + length ||
-      big_endian_16(&rest[kShortHeadSize + length]) != id) {
+      get16(&rest[kShortHeadSize + length]) != id) {
     return std::nullopt;
   }
   const std::span<const u8> data = rest.subspan(kShortHeadSize, length);

@@ -1,7 +1,10 @@
 // small_containers.h
-// Short ways to write a mark, a byte or a text as one container.
+// Short ways to write a mark, a byte, some numbers or a text as one container.
 #pragma once
 
+#include <array>
+
+#include "base/big_endian.h"
 #include "core/container_writer.h"
 #include "text/record_texts.h"
 
@@ -11,6 +14,15 @@ inline u32 bytes_in(TextView text) { return units_in(text) * u32{sizeof(VEM_UC)}
 inline IoCode put_empty(ZOP_HANDLE handle, u16 id) { return ox_zopput(handle, id, "", 0); }
 inline IoCode put_byte(ZOP_HANDLE handle, u16 id, u8 byte) {
   return ox_zopput(handle, id, &byte, 1);
+}
+
+// Four bytes each, the highest first.
+template <class... Numbers>
+IoCode put_numbers(ZOP_HANDLE handle, u16 id, Numbers... numbers) {
+  std::array<u8, 4 * sizeof...(Numbers)> data;
+  u8* place = data.data();
+  ((place = put32(place, numbers)), ...);
+  return ox_zopput(handle, id, data.data(), sizeof data);
 }
 
 // In the partner's code page. The second is for the value of a parameter, which may be scrambled.

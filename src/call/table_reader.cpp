@@ -1,5 +1,6 @@
 #include "call/table_reader.h"
 
+#include "base/big_endian.h"
 #include "call/parameter_reader.h"
 #include "call/partner_fault.h"
 #include "call/served_tables.h"
@@ -236,8 +237,8 @@ GetCode ox_zoptinfo(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, Rece
     return container_reader::data_failure();
   }
   GetCode result;
-  const bool complete = tab_search_init(handle, descriptor, big_endian_at(info + 4),
-                                        big_endian_at(info), descriptor->delta_state, &result);
+  const bool complete = tab_search_init(handle, descriptor, get32(info + 4), get32(info),
+                                        descriptor->delta_state, &result);
   *phase = complete ? kPhaseParameters : kPhaseTableLines;
   return result;
 }

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "call/big_endian_numbers.h"
+#include "base/big_endian.h"
 #include "call/connect_header_writer.h"
 #include "call/owned_table.h"
 #include "call/parameter_writer.h"
@@ -44,17 +44,15 @@ u32 cut_length(const u8* line, u32 length) {
 // ox_zopput for a connection that has been admitted.
 inline IoCode put_line(ZopCntl& connection, u16 id, const u8* line, u32 length) {
   if (id == kIdCutLine) length = cut_length(line, length);
-  const std::array<u8, 4> head = {static_cast<u8>(id >> 8), static_cast<u8>(id),
-                                  static_cast<u8>(length >> 8), static_cast<u8>(length)};
   u8* place = length < kLongLengthMark
-                  ? zop_claim_output(connection, sizeof head + length + sizeof id)
+                  ? zop_claim_output(connection, kShortHeadSize + length + kTrailerSize)
                   : nullptr;
   if (!place) [[unlikely]] {
     return ox_zopput(connection.handle, id, line, length);
   }
-  std::memcpy(place, head.data(), sizeof head);
-  std::memcpy(place + sizeof head, line, length);
-  std::memcpy(place + sizeof head + length, head.data(), sizeof id);
+  place = put16(put16(place, id), length);
+  std::memcpy(place, line, length);
+  put16(place + length, id);
   return ZOPIO_OK;
 }
 

@@ -77,10 +77,6 @@ inline GetCode read_bytes(ZOP_HANDLE handle, u32 length, std::span<u8> bytes,
                             length, received);
 }
 
-constexpr u32 big_endian_at(const u8* bytes) {
-  return u32{bytes[0]} << 24 | u32{bytes[1]} << 16 | u32{bytes[2]} << 8 | bytes[3];
-}
-
 // ---- Values of any length ----------------------------------------------------------------------
 // The length is only the partner's word, so the memory grows with the bytes that come. resize(size)
 // answers the buffer, with its content kept, or null; it is not called for length 0.

@@ -7,6 +7,7 @@
 
 #include <array>
 
+#include "base/big_endian.h"
 #include "core/connection_buffer.h"
 #include "core/container_ids.h"
 
@@ -14,11 +15,11 @@
 struct ContainerHead {
   std::array<u8, kLongHeadSize> bytes;
 
-  u16 id() const { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
-  u32 short_length() const { return u32{bytes[2]} << 8 | bytes[3]; }
+  u16 id() const { return get16(&bytes[0]); }
+  u32 short_length() const { return get16(&bytes[2]); }
   u32 length() const {
     if (short_length() != kLongLengthMark) return short_length();
-    return u32{bytes[4]} << 24 | u32{bytes[5]} << 16 | u32{bytes[6]} << 8 | bytes[7];
+    return get32(&bytes[4]);
   }
 };
 
@@ -56,7 +57,7 @@ inline GetCode GetHead(ZopThreadGlobals& thread, ZopCntl& connection, ContainerH
 
 inline GetCode EndCheck(ZopCntl& connection, u32 id) {
   const IoBuffer& io = connection.io;
-  if (io.unread >= kTrailerSize && (u32{io.cursor[0]} << 8 | io.cursor[1]) == id &&
+  if (io.unread >= kTrailerSize && get16(io.cursor) == id &&
       zop_take_input(connection, kTrailerSize)) [[likely]] {
     return ZOPGET_OK;
   }

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <span>
 
+#include "base/big_endian.h"
 #include "core/connection_buffer.h"
 #include "core/connection_errors.h"
 #include "core/conversion_errors.h"
@@ -42,16 +43,10 @@ IoCode recorded(IoCode result, u16 id, u32 step) {
 
 // ---- Frames ------------------------------------------------------------------------------------
 
-u8* store_u16(u8* place, u32 value) {
-  const std::array bytes = {static_cast<u8>(value >> 8), static_cast<u8>(value)};
-  std::memcpy(place, bytes.data(), bytes.size());
-  return place + bytes.size();
-}
-
 u8* store_head(u8* place, u16 id, u32 length) {
-  place = store_u16(place, id);
-  if (length < kLongLengthMark) return store_u16(place, length);
-  return store_u16(store_u16(store_u16(place, kLongLengthMark), length >> 16), length);
+  place = put16(place, id);
+  if (length < kLongLengthMark) return put16(place, length);
+  return put16(put16(put16(place, kLongLengthMark), length >> 16), length);
 }
 
 IoCode write_head(ZOP_HANDLE handle, u16 id, u32 length, Step step) {
@@ -62,7 +57,7 @@ IoCode write_head(ZOP_HANDLE handle, u16 id, u32 length, Step step) {
 
 IoCode write_trailer(ZOP_HANDLE handle, u16 id, Step step) {
   u8 trailer[kTrailerSize];
-  store_u16(trailer, id);
+  put16(trailer, id);
   return recorded(ox_zopwrite(handle, trailer, sizeof trailer), id, step);
 }
 
@@ -181,7 +176,7 @@ IoCode ox_zopput(ZOP_HANDLE handle, u16 id, const void* data, u32 length) {
     if (u8* place = zop_claim_output(*connection, kShortHeadSize + length + kTrailerSize))
         [[likely]] {
       place = store_head(place, id, length);
-      store_u16(place + length, id);
+      put16(place + length, id);
       zop_copy_value(place, data, length);
       return ZOPIO_OK;
     }
@@ -282,7 +277,7 @@ u32 ox_zopput_to_memory(ZOP_HANDLE handle, u16 id, const VEM_UC* text, u32 lengt
     const u32 head_size = length < kLongLengthMark ? kShortHeadSize : kLongHeadSize;
     if (head_size + data.size() + kTrailerSize > room) return 0;
     u8* const behind_data = std::ranges::copy(data, store_head(area, id, length)).out;
-    return static_cast<u32>(store_u16(behind_data, id) - area);
+    return static_cast<u32>(put16(behind_data, id) - area);
   };
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection != nullptr && needs_conversion(*connection, length)) {
@@ -300,7 +295,7 @@ IoCode ox_zopput_object_id(ZOP_HANDLE handle, const Uuid& object, bool queued) {
 
 IoCode ox_zopput_long_head(ZOP_HANDLE handle, u16 id) {
   u8 head[kShortHeadSize];
-  store_u16(store_u16(head, id), kLongLengthMark);
+  put16(put16(head, id), kLongLengthMark);
   return recorded(ox_zopwrite(handle, head, sizeof head), id, kStepHead);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/big_endian.h"
 #include "core/connection_lifecycle.h"
 #include "core/connection_options.h"
 #include "core/container_reader.h"
@@ -377,7 +378,7 @@ GetCode ox_zopget(ZOP_HANDLE handle, ReceivePhase phase, ZopRecvDesc* descriptor
 GetCode zopget_protocol(ZOP_HANDLE handle) {
   u8 bytes[4];
   if (const GetCode failure = zopget_read(handle, bytes, sizeof bytes)) return failure;
-  const u32 offered = u32{bytes[0]} << 24 | u32{bytes[1]} << 16 | u32{bytes[2]} << 8 | bytes[3];
+  const u32 offered = get32(bytes);
   const u32 level = zop_drv_option(handle, kOptionHandshakeReceived, offered);
   if (ZopCntl* connection = zop_get_cntl(handle)) {
     connection->compression_level = level;

@@ -151,7 +151,7 @@ u32 take_passed_conversation(CpicConv* registration, const PassingMessage& messa
     STIInitConv(conv);  // the gateway counts the program as waiting again
     return CM_DEALLOCATED_ABEND;
   }
-  conv->conn_idx = appc::get16(message.header + appc::kConnIdx);
+  conv->conn_idx = get16(message.header + appc::kConnIdx);
   registration->reg_state = REG_RUNNING;
   registration->timeouts = 0;
   if (const u32 code = agree_on_protection(conv, message)) return refuse_for_security(conv, code);
@@ -163,7 +163,7 @@ u32 take_passed_conversation(CpicConv* registration, const PassingMessage& messa
 }
 
 u32 report_cancellation(const u8* header) {
-  if (appc::get32(header + appc::kVemRc) == GW_SHUTDOWN) {
+  if (get32(header + appc::kVemRc) == GW_SHUTDOWN) {
     TRACE(1, u"%s: gateway shutdown\n", kAwait);
     return cpic::fail<GW_SHUTDOWN>(CM_DEALLOCATED_NORMAL);
   }

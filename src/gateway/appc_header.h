@@ -6,7 +6,7 @@
 // exist only on the wire: gateway_messages.h translates in both directions.
 #pragma once
 
-#include "platform/types.h"
+#include "base/big_endian.h"
 
 namespace appc {
 
@@ -19,17 +19,6 @@ constexpr u16 kNoIndex = 0xFFFF;
 
 constexpr u32 kMaxData = 32000;   // that one call sends or receives
 constexpr u32 kMaxBlock = 34048;  // data of one message, which protection makes longer
-
-inline u16 get16(const u8* at) { return static_cast<u16>(at[0] << 8 | at[1]); }
-inline u32 get32(const u8* at) { return u32{get16(at)} << 16 | get16(at + 2); }
-inline void put16(u8* at, u16 value) {
-  at[0] = static_cast<u8>(value >> 8);
-  at[1] = static_cast<u8>(value);
-}
-inline void put32(u8* at, u32 value) {
-  put16(at, static_cast<u16>(value >> 16));
-  put16(at + 2, static_cast<u16>(value));
-}
 
 // ---- Offsets in every header -----------------------------------------------------------------
 constexpr u32 kVersion = 0;

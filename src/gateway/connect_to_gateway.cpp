@@ -76,7 +76,7 @@ i32 write_message(const VEM_UC* step, const Link& link, const u8* message, i32 l
 i32 read_connect_answer(NiHandle hdl, u8* answer, i32* length, const Deadline& deadline) {
   const i32 code = gateway::read_answer(hdl, answer, kLongestAnswer, deadline, length);
   if (code != NIETOO_SMALL) return code;
-  return appc::get32(answer + request::kError) != 0 ? 0 : gateway::drop_rest(hdl, deadline);
+  return get32(answer + request::kError) != 0 ? 0 : gateway::drop_rest(hdl, deadline);
 }
 
 // A name that is cut would be another program's.
@@ -261,7 +261,7 @@ i32 GwIGenConnBuffer(u8* buffer, i32 size, i32* length, u8 type, const VEM_UC* o
   gateway::put_conversation_id(buffer + kConvId, conversation_id);
   buffer[kHeaderVersion] = appc::kOwnVersion;
   buffer[kAcceptInfo] = GW_ACCEPT_EINFO | GW_ACCEPT_PING | GW_ACCEPT_CONN_EINFO;
-  appc::put16(buffer + kIndex, gateway_index);
+  put16(buffer + kIndex, gateway_index);
   *length = kLength;
   return 0;
 }
@@ -274,7 +274,7 @@ i32 GwIConnCheckAnsw(const u8* answer, i32 length, u8* header_version, u8* accep
     TRACE_ERROR(u"%s: incomplete answer from gateway", kCall);
     return INVALID_LEN;
   }
-  if (const auto refusal = static_cast<i32>(appc::get32(answer + kError))) {
+  if (const auto refusal = static_cast<i32>(get32(answer + kError))) {
     TRACE_ERROR(u"%s: received error code %d from gateway", kCall, refusal);
     if (gateway::take_error_record(answer, length)) ErrTrace(DpTrcHandle);
     return refusal;

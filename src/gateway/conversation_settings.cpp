@@ -147,7 +147,7 @@ u32 set(const TextSetter& setter, const u8* conversation_id, const VEM_UC* value
   if (const u32 result = put_text(setter, text, &request); result != CONV_OK) {
     return fail<C_NET_CONVERSION>(CM_PARAMETER_ERROR, setter.field_name, result);
   }
-  appc::put32(request.header() + setter.length_at, *length);
+  put32(request.header() + setter.length_at, *length);
   return trace_outcome(call, send_request(call, conv, request.header(), setter.data_length,
                                           setter.data_length != 0 ? request.data() : nullptr));
 }
@@ -163,7 +163,7 @@ u32 set(const TypeSetter& setter, const u8* conversation_id, const u32* type) {
     return illegal_number(call, setter.limit_name, *type);
   }
   ShortRequest request(conv, setter.request);
-  appc::put32(request.header() + appc::kValue, *type);
+  put32(request.header() + appc::kValue, *type);
   return trace_outcome(call, send_request(call, conv, request.header()));
 }
 
@@ -185,7 +185,7 @@ u32 extract_tp_name(const u8* conversation_id, VEM_UC* name, u32* length) {
 
   if (!answer.data.empty()) {
     const u32 bytes =
-        std::min(appc::get32(answer.header + appc::kValue), static_cast<u32>(answer.data.size()));
+        std::min(get32(answer.header + appc::kValue), static_cast<u32>(answer.data.size()));
     const u32 result = GwCpNetToU16(name, length, kMaxTpName, answer.data.data(), bytes, 0, 0);
     if (result != CONV_OK && result != CONV_TARGET_FULL) {
       return end_conversation(

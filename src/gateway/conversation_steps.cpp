@@ -203,7 +203,7 @@ void take_code_page(const VEM_UC* call, CpicConv* conv, const Answer& answer) {
 
 void take_conn_idx(const VEM_UC* call, CpicConv* conv, const Answer& answer) {
   if (conv->conn_idx != appc::kNoIndex) return;
-  conv->conn_idx = appc::get16(answer.header + appc::kConnIdx);
+  conv->conn_idx = get16(answer.header + appc::kConnIdx);
   TRACE(2, u"%s: set conn_idx (%d)\n", call, conv->conn_idx);
 }
 

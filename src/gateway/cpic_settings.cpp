@@ -281,7 +281,7 @@ u32 VEM_STINFO(const VEM_UC* gwhost, const VEM_UC* gwserv, u32 gwinfo[2], u32* r
                                           cpic::HostText(gwserv).text));
   }
   const auto* const bytes = reinterpret_cast<const u8*>(&information);
-  gwinfo[0] = appc::get16(bytes);
-  gwinfo[1] = appc::get16(bytes + 2);
+  gwinfo[0] = get16(bytes);
+  gwinfo[1] = get16(bytes + 2);
   return succeed(kCall, rc);
 }

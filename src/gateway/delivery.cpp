@@ -11,9 +11,9 @@ namespace {
 using Bytes = std::span<const u8>;
 
 CpicReceiveResults results_in(const u8* header, u32 code) {
-  return {.data_received = appc::get32(header + appc::kDataReceived),
-          .status_received = appc::get32(header + appc::kStatusReceived),
-          .request_to_send = appc::get32(header + appc::kRequestToSend),
+  return {.data_received = get32(header + appc::kDataReceived),
+          .status_received = get32(header + appc::kStatusReceived),
+          .request_to_send = get32(header + appc::kRequestToSend),
           .rc = code};
 }
 
@@ -69,7 +69,7 @@ u32 deliver_protected(const VEM_UC* call, CpicConv* conv, const Answer& answer,
   if (code != CM_OK) return end_after_secure_step(call, u"STIQapIn", conv, watch, code);
   TRACE(2, u"<--- end qap processing\n");
   return deliver(call, conv, {data, static_cast<u32>(length)},
-                 results_in(conv->header(), appc::get32(conv->header() + appc::kAppcRc)), receipt);
+                 results_in(conv->header(), get32(conv->header() + appc::kAppcRc)), receipt);
 }
 
 }  // namespace
@@ -107,7 +107,7 @@ u32 deliver_answer(const VEM_UC* call, CpicConv* conv, const Answer& answer,
   if (conv->qap_state == QAP_ENABLED && !answer.data.empty()) {
     return deliver_protected(call, conv, answer, receipt);
   }
-  const std::size_t claimed = appc::get32(answer.header + appc::kReceivedLength);
+  const std::size_t claimed = get32(answer.header + appc::kReceivedLength);
   return deliver(call, conv, answer.data.first(std::min(claimed, answer.data.size())),
                  results_in(answer.header, answer.rc), receipt);
 }

@@ -111,8 +111,7 @@ i32 refuse_message(const CpicConv* conv, i32 network_code, i32 length) {
 void take_header(const CpicConv* conv, u8* header, i32 data_length) {
   std::memcpy(header, conv->inbox(), appc::kCommIdx);
   const bool has_indexes = conv->hdr_len >= i32{appc::kHeaderLength};
-  appc::put32(header + appc::kCommIdx,
-              has_indexes ? appc::get32(conv->inbox() + appc::kCommIdx) : 0xFFFF'FFFF);
+  put32(header + appc::kCommIdx, has_indexes ? get32(conv->inbox() + appc::kCommIdx) : 0xFFFF'FFFF);
   if (trace::is_on(2)) {
     if (conv->trace_raw != 0) {
       STITraceRaw(header, conv->protocol, appc::kHeaderLength, kFromGateway, 1);
@@ -126,17 +125,17 @@ void take_header(const CpicConv* conv, u8* header, i32 data_length) {
 
 void trace_codes(const u8* header) {
   TRACE(2, u"%s: appc rc = %s , vem rc = %s\n", kReceive,
-        Name(CpicRcName, appc::get32(header + appc::kAppcRc)).text,
-        Name(VemRcName, appc::get32(header + appc::kVemRc)).text);
+        Name(CpicRcName, get32(header + appc::kAppcRc)).text,
+        Name(VemRcName, get32(header + appc::kVemRc)).text);
 }
 
 // For a refusal that comes without a usable record of its own.
 void record_codes(const CpicConv* conv, const u8* header) {
-  const u32 code = appc::get32(header + appc::kAppcRc);
+  const u32 code = get32(header + appc::kAppcRc);
   ErrSetLocation(u"VEM-Gateway on host %s / %s", HostText(conv->gwhost.get()).text,
                  HostText(conv->gwserv.get()).text);
   cpic::fail<C_RETURN_CODES>(code, kReceive, Name(CpicRcName, code).text,
-                             Name(VemRcName, appc::get32(header + appc::kVemRc)).text);
+                             Name(VemRcName, get32(header + appc::kVemRc)).text);
   cpic::set_local_error_location();
 }
 
@@ -225,7 +224,7 @@ i32 STIAsRcvFromGw(CpicConv* conv, u8* header, void* data, i32 max_data, i32* re
 
   conv->is_answered = true;
   take_header(conv, header, data_length);
-  *appc_rc = appc::get32(header + appc::kAppcRc);
+  *appc_rc = get32(header + appc::kAppcRc);
   if ((header[appc::kInfo] & appc::WITH_ERR_INFO) != 0) {
     *received = conv->hdr_len;
     take_error_record(conv, header, data_length);
@@ -244,7 +243,7 @@ u32 STISendToGw(u8 request, const u8* conversation_id, CpicConv* conv) {
   constexpr VEM_UC kCall[] = u"STISendToGw";
   cpic::ShortRequest message(conv, request, appc::SYNC_CPIC_FUNCTION);
   std::memcpy(message.header() + appc::kConvId, conversation_id, appc::kIdLength);
-  appc::put32(message.header() + appc::kValue, appc::kHeaderLength);
+  put32(message.header() + appc::kValue, appc::kHeaderLength);
   const u32 code = cpic::send_message(conv, message.header(), appc::kHeaderLength);
   if (code == CM_OK) {
     TRACE(2, u"%s: send request %s to gateway\n", kCall, Name(GwFunctionText, request).text);
@@ -259,10 +258,10 @@ u32 STISendErrInfo(CpicConv* conv, const u8* conversation_id, u8 version, u8 req
   cpic::ShortRequest message(conv, request, appc::SYNC_CPIC_FUNCTION);
   u8* const header = message.header();
   header[appc::kProtocol] = appc::EXT;
-  appc::put32(header + appc::kAppcRc, appc_rc);
-  appc::put32(header + appc::kVemRc, vem_rc);
+  put32(header + appc::kAppcRc, appc_rc);
+  put32(header + appc::kVemRc, vem_rc);
   std::memcpy(header + appc::kConvId, conversation_id, appc::kIdLength);
-  appc::put16(header + appc::kConnIdx, appc::kNoIndex);
+  put16(header + appc::kConnIdx, appc::kNoIndex);
   {
     const cpic::KeptError own;
     u32 length = 0;
@@ -272,7 +271,7 @@ u32 STISendErrInfo(CpicConv* conv, const u8* conversation_id, u8 version, u8 req
       if (ErrCpIntToNet(message.data(), &length, message.kDataRoom) != ERR_OK) length = 0;
     }
     if (length != 0) header[appc::kInfo] |= appc::WITH_ERR_INFO;
-    appc::put16(header + appc::kErrorInfoLength, static_cast<u16>(length));
+    put16(header + appc::kErrorInfoLength, static_cast<u16>(length));
     STIAsSendToGw(conv, header, nullptr, version, GwAppcHdrLen(version),
                   appc::kHeaderLength + length);
   }
@@ -289,11 +288,11 @@ void cpic::build_header(u8* header, const CpicConv* conv, u8 request, u8 info) {
   header[appc::kVersion] = appc::kOwnVersion;
   header[appc::kRequest] = request;
   header[appc::kProtocol] = conv->protocol;
-  appc::put16(header + appc::kUid, 0xFFFF);
+  put16(header + appc::kUid, 0xFFFF);
   header[appc::kInfo] = info;
   std::memcpy(header + appc::kConvId, conv->convid, appc::kIdLength);
-  appc::put16(header + appc::kCommIdx, appc::kNoIndex);
-  appc::put16(header + appc::kConnIdx, conv->conn_idx);
+  put16(header + appc::kCommIdx, appc::kNoIndex);
+  put16(header + appc::kConnIdx, conv->conn_idx);
 }
 
 u32 cpic::adopt_header_version(CpicConv* conv, u8 version) {

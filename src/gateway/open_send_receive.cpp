@@ -81,11 +81,11 @@ u32 put_text(u8* field, u32 width, const VEM_UC* text, u32 length, const VEM_UC*
 }
 
 u32 fill_extension(const CpicConv* conv, const Request& request, u8* extension) {
-  appc::put32(extension + ext::kPasswordLength, request.password_length);
-  appc::put32(extension + ext::kUserIdLength, request.user_id_length);
-  appc::put32(extension + ext::kSecurityType, request.security_type);
-  appc::put32(extension + ext::kSendLength, request.send_length);
-  appc::put32(extension + ext::kReceiveMaximum, request.receive_maximum(conv));
+  put32(extension + ext::kPasswordLength, request.password_length);
+  put32(extension + ext::kUserIdLength, request.user_id_length);
+  put32(extension + ext::kSecurityType, request.security_type);
+  put32(extension + ext::kSendLength, request.send_length);
+  put32(extension + ext::kReceiveMaximum, request.receive_maximum(conv));
   const u32 code = put_text(extension + ext::kPassword, ext::kPasswordWidth, request.password,
                             request.password_length, u"vem_cminit.security_password");
   if (code != CM_OK) return code;
@@ -140,8 +140,7 @@ u32 take_answer(CpicConv* conv, const Request& request, u8* conversation_id) {
 
   take_code_page(kCall, conv, answer);
   take_conn_idx(kCall, conv, answer);
-  request.receipt.report(
-      0, {.request_to_send = appc::get32(answer.header + appc::kSendRequestToSend)});
+  request.receipt.report(0, {.request_to_send = get32(answer.header + appc::kSendRequestToSend)});
   return trace_outcome(kCall, end_if_over(conv, answer.rc));
 }
 

@@ -94,7 +94,7 @@ u32 build_opening(CpicConv* conv, u8 request, const Partner& partner, u8* extens
   gateway::put_padded(header + appc::kTp, appc::kShortName, partner.tp);
   header[appc::kProtocolLetter] = static_cast<u8>(partner.gateway.protocol);
   header[appc::kClientInfo] = appc::EXTERNAL_CLIENT;
-  appc::put16(header + appc::kCommIdx, static_cast<u16>(index_of(conv)));
+  put16(header + appc::kCommIdx, static_cast<u16>(index_of(conv)));
 
   std::memset(extension, 0, ext::kLength);
   gateway::put_padded(extension + ext::kUserName, ext::kUserWidth, user_name());

@@ -121,9 +121,9 @@ i32 GwIOldConnect(const VEM_UC* host, const u32* address, const VEM_UC* service,
 
   u8 message[kLength] = {kStart[0], kStart[1]};
   std::memcpy(message + kReadAddress, &resolved, sizeof resolved);
-  appc::put16(message + kReadPort, reading.number);
+  put16(message + kReadPort, reading.number);
   std::memcpy(message + kWriteAddress, &resolved, sizeof resolved);
-  appc::put16(message + kWritePort, writing.number);
+  put16(message + kWritePort, writing.number);
   gateway::put_padded(message + kHost, appc::kShortName, own_host);
   gateway::put_padded(message + kProgram, appc::kShortName, program);
   message[kHeaderVersion] = appc::kOwnVersion;
@@ -184,8 +184,8 @@ i32 GwConnectVemWp(u16 short_number, const VEM_UC* host, const VEM_UC* service, 
   CloseUnlessKept connection(hdl);
 
   Request message = bare_request(GW_VEM_WP_CLIENT);
-  appc::put16(&message[kShortNumber], short_number);
-  appc::put32(&message[kLongNumber], long_number);
+  put16(&message[kShortNumber], short_number);
+  put32(&message[kLongNumber], long_number);
   if (const i32 code = write_request(*hdl, message, kNoLimit)) {
     NiErrSet(code);
     TRACE_ERROR(u"%s: GwWrite fo %s / %s failed, rc: %s", kCall, shown.text, to.service,
@@ -203,13 +203,13 @@ i32 GwConnectVemWp(u16 short_number, const VEM_UC* host, const VEM_UC* service, 
     TRACE_ERROR(u"%s: incomplete answer from gateway %s / %s", kCall, shown.text, to.service);
     return INVALID_LEN;
   }
-  if (const auto refusal = static_cast<i32>(appc::get32(answer + request::kError))) {
+  if (const auto refusal = static_cast<i32>(get32(answer + request::kError))) {
     TRACE_ERROR(u"%s: received error code %d from gateway %s / %s", kCall, refusal, shown.text,
                 to.service);
     gateway::take_error_record(answer, length);
     return refusal;
   }
-  *gateway_process = appc::get32(answer + kProcess);
+  *gateway_process = get32(answer + kProcess);
   TRACE(2, u"%s: connect to gateway %s / %s (pid = %d) o.k.\n", kCall, shown.text, to.service,
         *gateway_process);
   return 0;

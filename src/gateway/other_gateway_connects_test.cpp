@@ -21,7 +21,7 @@ class OtherGatewayConnects : public ConnectTest {
     if (NiDgReceive(&data, &length, 5000) != 0) return NI_DG_SEND_FAILED;
     request.assign(data, data + length);
     for (const std::size_t at : {6, 31}) {
-      const u16 wanted = NiHtons(appc::get16(data + at));
+      const u16 wanted = NiHtons(get16(data + at));
       if (called.size() < ports) called.push_back(TestPeer::connected_to(wanted));
     }
     return client.get();

@@ -87,18 +87,18 @@ class Handshake {
     header_[appc::kRequest] = extension_ != nullptr ? appc::VEM_INIT : appc::VEM_SEND;
     header_[appc::kProtocol] = conv_->protocol;
     header_[appc::kMode] = 0;
-    appc::put16(header_ + appc::kUid, 0xFFFF);
+    put16(header_ + appc::kUid, 0xFFFF);
     header_[appc::kInfo2] = appc::GW_QAP_ACTIVE | appc::QAP_INIT_PHASE;
     header_[appc::kInfo] = appc::SYNC_CPIC_FUNCTION | appc::WITH_GW_VEM_PARAMS_HDR;
     header_[appc::kVector] = appc::F_V_SEND_DATA | appc::F_V_RECEIVE;
-    appc::put32(header_ + appc::kAppcRc, 0);
-    appc::put32(header_ + appc::kVemRc, 0);
+    put32(header_ + appc::kAppcRc, 0);
+    put32(header_ + appc::kVemRc, 0);
     std::memcpy(header_ + appc::kConvId, id_, appc::kIdLength);
-    appc::put32(header_ + appc::kValue, appc::kMaxBlock);
+    put32(header_ + appc::kValue, appc::kMaxBlock);
     header_[appc::kClientInfo] =
         extension_ != nullptr ? appc::EXTERNAL_CLIENT : appc::NO_CLIENT_INFO;
-    appc::put16(header_ + appc::kCommIdx, appc::kNoIndex);
-    appc::put16(header_ + appc::kConnIdx, conv_->conn_idx);
+    put16(header_ + appc::kCommIdx, appc::kNoIndex);
+    put16(header_ + appc::kConnIdx, conv_->conn_idx);
   }
 
   // Answers its length.
@@ -108,8 +108,8 @@ class Handshake {
       return appc::trailer::kLength;
     }
     std::memcpy(tail, std::exchange(extension_, nullptr), appc::extension::kLength);
-    appc::put32(tail + appc::extension::kSendLength, token_length);
-    appc::put32(tail + appc::extension::kReceiveMaximum, appc::kMaxBlock);
+    put32(tail + appc::extension::kSendLength, token_length);
+    put32(tail + appc::extension::kReceiveMaximum, appc::kMaxBlock);
     return appc::extension::kLength;
   }
 
@@ -183,7 +183,7 @@ u32 unprotect(u8* id, CpicConv* conv, u8* header, Bytes block, Input* input) {
   Handshake handshake(kIn, id, conv, header, nullptr);
   u32 gathered = 0;
   // A partner that has gone needs no reply, and its last data may come with that news.
-  while (!input->reply.empty() && appc::get32(header + appc::kAppcRc) == CM_OK) {
+  while (!input->reply.empty() && get32(header + appc::kAppcRc) == CM_OK) {
     Answer answer;
     if (const u32 code = gather(conv, input->data, &gathered)) return code;
     if (const u32 code = handshake.exchange(input->reply, &answer)) return code;

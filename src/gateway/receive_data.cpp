@@ -11,7 +11,7 @@ constexpr VEM_UC kCall[] = u"STIRCV";
 
 u32 post_receive(CpicConv* conv, const Receipt& receipt) {
   ShortRequest request(conv, appc::RECEIVE, appc::SYNC_CPIC_FUNCTION);
-  appc::put32(request.header() + appc::kValue, receive_maximum(conv, receipt));
+  put32(request.header() + appc::kValue, receive_maximum(conv, receipt));
   return send_request(kCall, conv, request.header());
 }
 

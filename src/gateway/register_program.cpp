@@ -138,7 +138,7 @@ u32 read_counts(const VEM_UC* call, NiHandle hdl, std::initializer_list<Result> 
   }
   const u8* number = numbers;
   for (const Result& count : counts) {
-    *count.value = appc::get16(number);
+    *count.value = get16(number);
     number += sizeof(u16);
   }
   return CM_OK;

@@ -30,7 +30,7 @@ u32 send_piece(const VEM_UC* call, CpicConv* conv, const void* data, u32 length,
   build_header(header, conv, waits ? appc::SEND_DATA : appc::ASEND_DATA,
                waits ? appc::SYNC_CPIC_FUNCTION : 0);
   if (conv->qap_state == QAP_ENABLED) header[appc::kInfo2] = appc::GW_QAP_ACTIVE;
-  appc::put32(header + appc::kValue, length);
+  put32(header + appc::kValue, length);
   return send_request(call, conv, header, length);
 }
 

@@ -62,8 +62,8 @@ u8 cpic::vector_of(u32 opcode) {
 }
 
 void cpic::put_trailer(u8* trailer, u32 send_length, u32 receive_maximum) {
-  appc::put32(trailer + appc::trailer::kSendLength, send_length);
-  appc::put32(trailer + appc::trailer::kReceiveMaximum, receive_maximum);
+  put32(trailer + appc::trailer::kSendLength, send_length);
+  put32(trailer + appc::trailer::kReceiveMaximum, receive_maximum);
 }
 
 u32 cpic::send_and_receive(CpicConv* conv, const void* data, u32 length, const Receipt& receipt,

@@ -117,7 +117,7 @@ u32 open(const Partner& partner, u8* conversation_id) {
     if (const u32 code = ask_for_id(partner, &conv, &answer)) return code;
     const u8* const id = answer.header + appc::kConvId;
     if (claim_conversation_id(conv, id)) {
-      conv->conn_idx = appc::get16(answer.header + appc::kConnIdx);
+      conv->conn_idx = get16(answer.header + appc::kConnIdx);
       std::memcpy(conversation_id, id, appc::kIdLength);
       TRACE(2, u"%s: ok, conversation_ID: %.8s\n", kCall, IdText(id).text);
       return CM_OK;

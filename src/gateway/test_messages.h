@@ -14,12 +14,12 @@ namespace gateway_test {
 inline const u8* bytes_of(const char* text) { return reinterpret_cast<const u8*>(text); }
 
 inline u32 number_at(const std::string& message, u32 offset) {
-  return appc::get32(bytes_of(&message.at(offset + 3) - 3));
+  return get32(bytes_of(&message.at(offset + 3) - 3));
 }
 
 inline std::string four_bytes(std::size_t number) {
   u8 bytes[4];
-  appc::put32(bytes, static_cast<u32>(number));
+  put32(bytes, static_cast<u32>(number));
   return {bytes, bytes + 4};
 }
 

@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "base/big_endian.h"
 #include "groups/administration_executor.h"
 #include "groups/logon_operations.h"
 #include "groups/secure_names.h"
@@ -179,8 +180,6 @@ i32 read_groups(const VEM_UC* operation, Row** rows, i32* count, const VEM_UC* k
   return rc != 0 ? rc : groups_of(operation, block, length, rows, count);
 }
 
-u16 big_endian(const u8 (&bytes)[2]) { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
-
 i32 fill_favourite(const VEM_UC* operation, LgClassRec& row, TextView name, i32 value_max) {
   if (value_max < kNameUnits) {
     TRACE_ERROR(u"%s: ttotlen invalid (%d)", operation, value_max);
@@ -196,7 +195,7 @@ i32 fill_favourite(const VEM_UC* operation, LgClassRec& row, TextView name, i32 
     return kSkipped;
   }
   set_text(row.address, network::AddressText(std::bit_cast<u32>(value.address)).text);
-  sprintfU16(row.port, u"%d", big_endian(value.port));
+  sprintfU16(row.port, u"%d", get16(value.port));
   set_text(row.release, up_to_blank(text_of(value.release)));
   return 0;
 }
@@ -404,8 +403,8 @@ i32 LgIFillLgListLb(LgGroupEntry* row, const VEM_UC* name, i32 name_length, i32 
           row->release);
     return 0;
   }
-  row->timeout = static_cast<i16>(big_endian(value.timeout));
-  row->logons_left = row->logons_per_read = static_cast<i16>(big_endian(value.logons));
+  row->timeout = static_cast<i16>(get16(value.timeout));
+  row->logons_left = row->logons_per_read = static_cast<i16>(get16(value.logons));
   row->group_id = value.group_id;
   row->favourite_type = value.favourite_type;
   TRACE(2, u"[%d] [%s] [%s] [%s] [%s] [%d] [%d] [%d] [%d]\n", value.version, row->name,

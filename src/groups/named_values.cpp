@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "base/big_endian.h"
 #include "network/network_records.h"
 #include "text/ascii_and_ebcdic.h"
 #include "text/formatted_text.h"
@@ -83,7 +84,7 @@ void trace_body(const VEM_UC* caller, const Body& body) {
     const LgClassValue group = LgClassValue::of(body.value);
     TRACE(3, u"LGFAV NA %.*s, EC %.9s, VE %d, AD %d.%d.%d.%d, SRV %d, RL %.4s\n", kNameUnits,
           body.name, group.eyecatcher, group.version, group.address[0], group.address[1],
-          group.address[2], group.address[3], group.port[0] << 8 | group.port[1], group.release);
+          group.address[2], group.address[3], get16(group.port), group.release);
   } else {
     TRACE(3, u"%s VAL %.*s\n", caller, kValueBytesOnWire, body.value);
   }

@@ -6,6 +6,7 @@
 #include <new>
 #include <string>
 
+#include "base/big_endian.h"
 #include "host/registry_access.h"
 #include "text/formatted_text.h"
 
@@ -30,7 +31,7 @@ bool NTSidToText(const Sid* sid, VEM_UC* text, u32* size) {
   const u8* const a = sid->authority;
   text += sprintfU16(text, u"S-%lu-", u32{sid->revision});
   if (a[0] == 0 && a[1] == 0) {
-    text += sprintfU16(text, u"%lu", u32{a[2]} << 24 | u32{a[3]} << 16 | u32{a[4]} << 8 | a[5]);
+    text += sprintfU16(text, u"%lu", get32(a + 2));
   } else {
     text +=
         sprintfU16(text, u"0x%02hx%02hx%02hx%02hx%02hx%02hx", a[0], a[1], a[2], a[3], a[4], a[5]);

@@ -6,6 +6,7 @@
 #include <new>
 #include <string_view>
 
+#include "base/big_endian.h"
 #include "network/name_lookup_cache.h"
 #include "network/network_calls.h"
 #include "network/network_handles.h"
@@ -130,8 +131,7 @@ void NiTrcSockAddr(const platform::SocketAddress& address, const VEM_UC* label) 
   VEM_UC host[40];
   if (address.family == SI_AF_INET6) {
     for (u32 i = 0; i < 8; ++i) {
-      snprintfTruncU16(host + 5 * i, 6, i < 7 ? u"%4.4x:" : u"%4.4x",
-                       address.ipv6[2 * i] << 8 | address.ipv6[2 * i + 1]);
+      snprintfTruncU16(host + 5 * i, 6, i < 7 ? u"%4.4x:" : u"%4.4x", get16(&address.ipv6[2 * i]));
     }
   } else {
     NiAdrToStr2(&address.ipv4, host, std::size(host));

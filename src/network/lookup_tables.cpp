@@ -11,6 +11,7 @@
 #include "network/system_lookups.h"
 #include "platform/platform.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 
 using network::AddressText;
 using network::LookupAnswer;
@@ -56,7 +57,6 @@ constexpr LookupKind kServices = {
 
 u32 or_a_day(u32 seconds) { return seconds != 0 ? seconds : kDay; }
 i64 seconds_now() { return platform::wall_clock_seconds(); }
-const VEM_UC* text_or_empty(const VEM_UC* text) { return text != nullptr ? text : u""; }
 
 // false, with a line in the trace, when the name is too long to be kept.
 bool can_be_kept(u16string_view name, const LookupKind& kind, const VEM_UC* operation) {
@@ -168,19 +168,19 @@ bool NIHSL::read(const hostentU& entry, const VEM_UC* operation, SystemAnswer* a
     TRACE_ERROR(u"%s: invalid address length (%d)", operation, entry.h_length);
     return false;
   }
-  answer->canonical_name = text_or_empty(entry.h_name);
+  answer->canonical_name = or_empty(entry.h_name);
   answer->qualified_name = fqHostName(&entry);
   std::memcpy(&answer->number, entry.h_addr_list[0], sizeof answer->number);
   return true;
 }
 
 bool NIHSL::read(const serventU& entry, const VEM_UC* operation, SystemAnswer* answer) {
-  const u16string_view protocol = text_or_empty(entry.s_proto);
+  const u16string_view protocol = or_empty(entry.s_proto);
   if (protocol != u"tcp") {
-    TRACE_ERROR(u"%s: invalid protocol type (%s)", operation, text_or_empty(entry.s_proto));
+    TRACE_ERROR(u"%s: invalid protocol type (%s)", operation, or_empty(entry.s_proto));
     return false;
   }
-  answer->canonical_name = answer->qualified_name = text_or_empty(entry.s_name);
+  answer->canonical_name = answer->qualified_name = or_empty(entry.s_name);
   answer->number = static_cast<u16>(entry.s_port);
   return true;
 }

@@ -8,9 +8,11 @@
 #include <string>
 #include <string_view>
 
+#include "base/big_endian.h"
 #include "network/address_texts.h"
 #include "network/name_lookup_cache.h"
 #include "network/network_calls.h"
+#include "text/record_texts.h"
 #include "trace/error_record.h"
 
 using std::u16string_view;
@@ -22,14 +24,6 @@ constexpr u16string_view kRouterService = u"3299";
 constexpr u8 kRouteVersion = 2;
 constexpr u8 kMostHops = 255;
 constexpr u16string_view kHop = u"/H/";
-
-u32 read_number(const u8 (&bytes)[4]) {
-  return u32{bytes[0]} << 24 | u32{bytes[1]} << 16 | u32{bytes[2]} << 8 | bytes[3];
-}
-
-void write_number(u32 number, u8 (&bytes)[4]) {
-  for (int i = 3; i >= 0; --i, number >>= 8) bytes[i] = static_cast<u8>(number);
-}
 
 }  // namespace
 
@@ -48,7 +42,7 @@ i32 add_hop(u16string_view host, u16string_view service, u16string_view password
   const u16string_view texts[] = {host, service, password};
   std::size_t size = 0;
   for (const u16string_view text : texts) size += text.size() + 1;
-  const u32 used = read_number(route->used);
+  const u32 used = get32(route->used);
   if (used > NI_ROUTE_AREA || size > NI_ROUTE_AREA - used) {
     return NI_TRACED_FAILURE(NIETOO_SMALL, u"NiIRouteAdd: not enough space");
   }
@@ -63,7 +57,7 @@ i32 add_hop(u16string_view host, u16string_view service, u16string_view password
   }
   ++route->hops;
   ++route->hops_left;
-  write_number(used + static_cast<u32>(size), route->used);
+  put32(route->used, used + static_cast<u32>(size));
   return 0;
 }
 
@@ -178,17 +172,13 @@ bool take_text(std::string_view* area, std::string_view* text) {
   return true;
 }
 
-// Cuts what does not fit.
-void copy_cut(std::string_view text, VEM_UC* target, u32 units) {
-  if (target == nullptr) return;
-  text = text.substr(0, units - 1);
-  *std::transform(text.begin(), text.end(), target,
-                  [](char byte) { return static_cast<u8>(byte); }) = 0;
+void hand_out(std::string_view text, VEM_UC* target, u32 units) {
+  if (target != nullptr) widen_cut({target, units}, text);
 }
 
 std::u16string widened(std::string_view text) {
   std::u16string wide(text.size(), 0);
-  copy_cut(text, wide.data(), static_cast<u32>(text.size() + 1));
+  widen_cut({wide.data(), text.size() + 1}, text);
   return wide;
 }
 
@@ -198,8 +188,8 @@ i32 NiIRouteGetNxt(const NI_ROUTE* route, u8 (*next)[4], VEM_UC* host, VEM_UC* s
                    VEM_UC* password, u32* address, u16* port, u8* hop) try {
   if (address != nullptr) *address = 0;
   if (port != nullptr) *port = 0;
-  const u32 offset = read_number(*next);
-  const u32 used = read_number(route->used);
+  const u32 offset = get32(*next);
+  const u32 used = get32(route->used);
   if (used > NI_ROUTE_AREA) return invalid_route();
   if (offset >= used) {
     TRACE_ERROR(u"NiIRouteGetNxt: next >= space_used (%d %d)", offset, used);
@@ -212,10 +202,10 @@ i32 NiIRouteGetNxt(const NI_ROUTE* route, u8 (*next)[4], VEM_UC* host, VEM_UC* s
       !take_text(&area, &password_text)) {
     return invalid_route();
   }
-  write_number(used - static_cast<u32>(area.size()), *next);
-  copy_cut(host_text, host, kRouteHostUnits);
-  copy_cut(service_text, service, kRouteServiceUnits);
-  copy_cut(password_text, password, kRoutePasswordUnits);
+  put32(*next, used - static_cast<u32>(area.size()));
+  hand_out(host_text, host, kRouteHostUnits);
+  hand_out(service_text, service, kRouteServiceUnits);
+  hand_out(password_text, password, kRoutePasswordUnits);
 
   if (address != nullptr) {
     const i32 code = NiHsiGetHostAddr(widened(host_text).c_str(), address, NI_LOOKUP);
@@ -239,10 +229,10 @@ i32 NiIIrouteToTable(i32* hops, const NI_ROUTE* route, NiRouteRow* rows, i32 row
   *hops = route->hops;
   if (row_count > 0) rows[0].service[0] = 0;
   const i32 skipped = route->hops - std::clamp<i32>(row_count, 0, route->hops);
-  const u32 first_ahead = read_number(route->next);
+  const u32 first_ahead = get32(route->next);
   u8 next[4] = {};
   for (i32 i = 0; i < route->hops; ++i) {
-    const bool is_passed = read_number(next) < first_ahead;
+    const bool is_passed = get32(next) < first_ahead;
     NiRouteRow row;
     const i32 code =
         NiIRouteGetNxt(route, &next, row.host, row.service, nullptr, nullptr, nullptr, nullptr);

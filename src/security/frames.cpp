@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "base/big_endian.h"
 #include "security/call_frame.h"
 
 namespace {
@@ -36,15 +37,6 @@ bool obeys(Rule rule, std::size_t length) {
   return rule == kEither || (rule == kRequired) == (length != 0);
 }
 
-u16 get16(const u8* at) { return static_cast<u16>(at[0] << 8 | at[1]); }
-u32 get32(const u8* at) { return u32{get16(at)} << 16 | get16(at + 2); }
-
-u8* put16(u8* at, std::size_t value) {
-  at[0] = static_cast<u8>(value >> 8);
-  at[1] = static_cast<u8>(value);
-  return at + 2;
-}
-u8* put32(u8* at, std::size_t value) { return put16(put16(at, value >> 16), value); }
 u8* put(u8* at, QapBytes bytes) { return std::copy_n(bytes.data(), bytes.size(), at); }
 
 bool has_header(QapBytes bytes) {

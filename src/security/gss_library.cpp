@@ -5,10 +5,10 @@
 
 #include "base/shared_libraries.h"
 #include "platform/clocks.h"
-#include "security/fixed_texts.h"
 #include "security/gss_adapters.h"
 #include "security/security_errors.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 
 namespace {

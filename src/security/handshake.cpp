@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/big_endian.h"
 #include "security/context_establishment.h"
 #include "security/credentials.h"
 #include "security/name_records.h"
@@ -424,7 +425,7 @@ i32 QapPMakeErrorFrame(QAP_HDL* session, i32 code, u16 flags, QapBuf* buffer) {
 i32 QapPReceiveErrorFrame(QAP_HDL* session, const QapParsedFrame& frame) {
   session->state = QAP_STATE_ERROR;
   const QapBytes field = frame.fields[QAP_FIELD_CODE];
-  const i32 code = field.size() == 2 ? -(field[0] << 8 | field[1]) : 0;
+  const i32 code = field.size() == 2 ? -get16(field.data()) : 0;
   if (code == 0) {
     QAP_TRACE_ERROR("%s(): Error code missing in ERROR-Frame!\n", __func__);
     return QAPERR_UNNAMED;

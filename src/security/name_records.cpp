@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/big_endian.h"
 #include "security/security_errors.h"
 
 namespace {
@@ -58,8 +59,7 @@ i32 store_key(std::span<const u8> exported_name, QapNameRec* record) {
     QAP_TRACE_ERROR("%s(): setting an empty name? expect trouble!\n", "QapPSetName");
   }
   if (kQapNamePrefix + exported_name.size() >= kQapAclKeySize) return QAPERR_NAME_TOO_LONG;
-  record->key_bytes[0] = static_cast<u8>(qap.adapter->info.id >> 8);
-  record->key_bytes[1] = static_cast<u8>(qap.adapter->info.id);
+  put16(record->key_bytes, qap.adapter->info.id);
   *std::ranges::copy(exported_name, record->key_bytes + kQapNamePrefix).out = 0;
   record->key_length = kQapNamePrefix + static_cast<u32>(exported_name.size());
   return QAP_OK;
@@ -74,9 +74,7 @@ bool has_more_than_a_name(std::span<const u8> exported) {
   u64 end = 2;
   for (const u64 length_bytes : {2, 4}) {
     if (end + length_bytes > exported.size()) return false;
-    u64 length = 0;
-    for (const u8 byte : exported.subspan(end, length_bytes)) length = length << 8 | byte;
-    end += length_bytes + length;
+    end += length_bytes + u64{length_bytes == 2 ? get16(&exported[end]) : get32(&exported[end])};
   }
   return end < exported.size();
 }
@@ -108,7 +106,7 @@ i32 QapPImportPrName(QAP_HDL* session, const char* caller, const char* text, u32
 
 i32 QapPAclKeyToRec(std::span<const u8> key, QapNameRec* record) {
   if (key.size() < kQapNamePrefix) return QAPERR_INVALID_NAME;
-  if ((key[0] << 8 | key[1]) != static_cast<u16>(qap.adapter->info.id)) return QAPERR_UNKNOWN_MECH;
+  if (get16(key.data()) != static_cast<u16>(qap.adapter->info.id)) return QAPERR_UNKNOWN_MECH;
   const auto exported = key.subspan(kQapNamePrefix);
   return has_more_than_a_name(exported) ? QAPERR_INVALID_NAME : store_key(exported, record);
 }

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "security/call_frame.h"
-#include "security/fixed_texts.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "trace/error_record.h"
 
 namespace {

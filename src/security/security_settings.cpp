@@ -7,8 +7,8 @@
 
 #include "base/profile_parameters.h"
 #include "platform/process.h"
-#include "security/fixed_texts.h"
 #include "security/security_trace.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 
 namespace {

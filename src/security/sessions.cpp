@@ -7,9 +7,9 @@
 
 #include "security/call_frame.h"
 #include "security/credentials.h"
-#include "security/fixed_texts.h"
 #include "security/frames.h"
 #include "security/name_records.h"
+#include "text/record_texts.h"
 
 namespace {
 

@@ -2,10 +2,11 @@
 
 #include <cstddef>
 
-#include "security/fixed_texts.h"
 #include "security/names_and_keys.h"
 #include "security/secure_layer_start.h"
 #include "security/sessions.h"
+#include "text/ascii_and_ebcdic.h"
+#include "text/record_texts.h"
 
 namespace {
 

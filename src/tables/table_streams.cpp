@@ -6,6 +6,7 @@
 #include <cstring>
 #include <limits>
 
+#include "base/big_endian.h"
 #include "tables/table_api.h"
 #include "tables/table_operations.h"
 
@@ -61,16 +62,14 @@ i32 read_header(ItsStream* stream, u8* wanted) {
   if (header[0] != kFirstMark || header[kSecondMarkAt] != kSecondMark) {
     return failed(91, u"ItsOpen");
   }
-  for (u32 at = kLengthAt; at < kItsHeaderSize; ++at)
-    stream->limit = stream->limit << 8 | header[at];
+  stream->limit = get32(&header[kLengthAt]);
   return ITS_OK;
 }
 
 i32 write_length(ItsStream* stream) {
   if (u64{ItFillU(stream->table)} * stream->width < kItsHeaderSize) return failed(550, u"ItsClose");
-  const u64 length = stream->written;
-  const u8 bytes[] = {static_cast<u8>(length >> 24), static_cast<u8>(length >> 16),
-                      static_cast<u8>(length >> 8), static_cast<u8>(length)};
+  u8 bytes[4];
+  put32(bytes, stream->written);
   stream->position = kLengthAt;  // in narrow tables it is not on the first line
   return ItsWrite(stream, bytes, sizeof bytes);
 }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 #include <string_view>
 
 #include "platform/types.h"
@@ -18,7 +19,9 @@ constexpr CodePage code_page_of(const VEM_UC* digits) {
 }
 
 // A string that may be missing.
-constexpr TextView text_or_empty(const VEM_UC* string) { return string ? string : u""; }
+constexpr const VEM_UC* or_empty(const VEM_UC* string) { return string ? string : u""; }
+constexpr const char* or_empty(const char* string) { return string ? string : ""; }
+constexpr TextView text_or_empty(const VEM_UC* string) { return or_empty(string); }
 
 // At most n units, and none from a terminator on.
 constexpr TextView text_within(const VEM_UC* units, std::size_t n) {
@@ -65,3 +68,15 @@ template <std::size_t N>
 u32 set_padded(VEM_UC (&field)[N], TextView text) {
   return store_text(field, N, text, u' ');
 }
+
+// ---- Places that come with their size: at least one unit ----------------------------------------
+// As a string, cut to fit. What lies behind the terminator is not touched.
+inline void copy_cut(std::span<VEM_UC> place, TextView text) {
+  place[text.copy(place.data(), place.size() - 1)] = 0;
+}
+inline void copy_cut(std::span<char> place, std::string_view text) {
+  place[text.copy(place.data(), place.size() - 1)] = 0;
+}
+
+// Each byte becomes the unit of its value, so names that differ stay different. Answers the copy.
+VEM_UC* widen_cut(std::span<VEM_UC> place, std::string_view text);

@@ -10,6 +10,7 @@
 #include "platform/platform.h"
 #include "text/error_number_texts.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "trace/error_record_block.h"
 #include "trace/error_record_exchange.h"
 
@@ -21,8 +22,6 @@ namespace {
 
 constexpr VEM_UC kTraceModule[] = u"errinfo";
 constexpr std::size_t kMaxErrnoText = 127;
-
-const VEM_UC* or_empty(const VEM_UC* text) { return text != nullptr ? text : u""; }
 
 // ---- Texts -----------------------------------------------------------------------------------
 

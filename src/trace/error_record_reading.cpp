@@ -4,6 +4,7 @@
 
 #include "base/release.h"
 #include "text/error_number_texts.h"
+#include "text/record_texts.h"
 #include "trace/error_record.h"
 #include "trace/error_record_block.h"
 #include "trace/error_record_exchange.h"
@@ -43,11 +44,6 @@ void look_up(const RecordFields& fields, i32 number_position, VEM_UC language, u
   } else {
     TRACE(2, u"ErrIGet: no text found (msg %s lang %c)\n", number, language);
   }
-}
-
-// Copies a text into a buffer of at least one unit, cut and terminated.
-void copy_cut(u16string_view text, VEM_UC* buffer, i32 length) {
-  *std::copy_n(text.data(), std::min<std::size_t>(text.size(), length - 1), buffer) = 0;
 }
 
 struct RecordTexts {
@@ -205,12 +201,13 @@ int ErrTrace(DpHandle hdl) try {
 
 VEM_UC* ErrGetErrnoTxt(i32 error_number, VEM_UC* buffer, i32 length) {
   if (length < 1) return nullptr;
-  copy_cut(NTErrorText(static_cast<u32>(error_number)), buffer, length);
+  copy_cut({buffer, static_cast<std::size_t>(length)}, NTErrorText(static_cast<u32>(error_number)));
   return buffer;
 }
 
 void ErrGetRelease(VEM_UC* buffer, i32 length) {
-  if (buffer != nullptr && length >= 1) copy_cut(kLibraryRelease, buffer, length);
+  if (buffer == nullptr || length < 1) return;
+  copy_cut({buffer, static_cast<std::size_t>(length)}, kLibraryRelease);
 }
 
 i32 DpGetLibVersion() { return 2; }

@@ -10,8 +10,8 @@
 #include "platform/lock.h"
 #include "services/com/com_objects.h"
 #include "services/com/com_trace.h"
-#include "services/handed_texts.h"
 #include "tables/attempt.h"
+#include "text/record_texts.h"
 #include "zop/structures.h"
 
 namespace zop_com {
@@ -162,7 +162,7 @@ class CVEMzopStructDescImpl final : public Counted<IVEMzopStructDesc, IVEMzopStr
     if (index >= fields_.size()) return E_VEMZOP_NO_SUCH_FIELD;
     if (!name || !type || !length || !decimals) return E_POINTER;
     const FieldRecord& field = fields_[index];
-    if (name_units != 0) copy_cut(name_of(field), name, name_units);
+    if (name_units != 0) copy_cut({name, name_units}, name_of(field));
     *type = field.type;
     *length = field.length;
     *decimals = field.decimals;

@@ -9,7 +9,8 @@
 #include "platform/errors.h"
 #include "platform/memory.h"
 #include "platform/process.h"
-#include "services/handed_texts.h"
+#include "services/hex_text.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 
 namespace {
@@ -39,11 +40,11 @@ FrontEndResult zop_gui_read_result(VEM_UC* message, VEM_UC* connect_string,
   const std::u16string lines = zop_gui_answer_text(answer);
   const TextView text = TextView(lines).substr(0, lines.find_last_not_of(u'\n') + 1);
   if (text.starts_with(kRefused)) {
-    copy_cut(text.substr(kRefused.size()), message, ZOP_GUI_MESSAGE_UNITS);
+    copy_cut({message, ZOP_GUI_MESSAGE_UNITS}, text.substr(kRefused.size()));
     return kFrontEndRefused;
   }
   if (text.starts_with(kStartedWithText)) {
-    copy_cut(text.substr(kStartedWithText.size()), connect_string, ZOP_GUI_CONNECT_UNITS);
+    copy_cut({connect_string, ZOP_GUI_CONNECT_UNITS}, text.substr(kStartedWithText.size()));
   } else if (text != kStarted) {
     return kFrontEndFailed;
   }
@@ -78,8 +79,8 @@ AnswerPlace::AnswerPlace(TextView owner)
 
 bool AnswerPlace::give(TextView answer) {
   if (mapping.bytes().empty() || semaphore.bytes().empty()) return false;
-  copy_cut(answer, reinterpret_cast<VEM_UC*>(mapping.bytes().data()),
-           kSharedAnswerBytes / sizeof(VEM_UC));
+  auto* const shared = reinterpret_cast<VEM_UC*>(mapping.bytes().data());
+  copy_cut({shared, kSharedAnswerBytes / sizeof(VEM_UC)}, answer);
   count_in(semaphore.bytes()) = 1;
   return true;
 }

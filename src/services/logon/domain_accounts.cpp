@@ -1,14 +1,15 @@
 #include "services/logon/domain_accounts.h"
 
-#include "call/big_endian_numbers.h"
+#include "base/big_endian.h"
 #include "call/logon_ticket_check.h"
 #include "call/small_containers.h"
 #include "core/trace_files.h"
 #include "platform/lock.h"
 #include "platform/services.h"
-#include "services/handed_texts.h"
+#include "services/hex_text.h"
 #include "services/remote_objects/driver_reports.h"
 #include "tables/checksums_and_digest.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 #include "text/text_case.h"
 #include "zop/logon.h"
@@ -71,7 +72,7 @@ std::optional<std::u16string> sid_of_user(TextView user, TextView domain) {
 // With its terminator, or not at all.
 bool copy_whole(TextView text, VEM_UC* target, u32 units) {
   if (text.size() >= units) return false;
-  copy_cut(text, target, units);
+  copy_cut({target, units}, text);
   return true;
 }
 
@@ -118,7 +119,7 @@ std::optional<DomainFingerprint> domain_fingerprint(std::u16string* domain) {
   ox_Sha1(identity.data(), bytes_in(identity), digest, kTicketExtraRounds);
   DomainFingerprint fingerprint;
   u8* end = fingerprint.data();
-  for (const u32 word : digest) end = store_big_endian(end, word);
+  for (const u32 word : digest) end = put32(end, word);
   return fingerprint;
 }
 

@@ -1,5 +1,6 @@
 #include "services/metadata/structure_header.h"
 
+#include "base/big_endian.h"
 #include "call/type_codes.h"
 #include "core/connection_table.h"
 #include "core/shown_texts.h"
@@ -256,8 +257,7 @@ class HeaderWriter {
   // A GUID begins with three numbers, which the id holds with the highest byte first.
   void write_type_instance() const {
     const Uuid& id = info_.id;
-    const auto pair = [&](u32 at) { return u32{id[at]} << 8 | id[at + 1]; };
-    print(kTypeInstance, name_, pair(0) << 16 | pair(2), pair(4), pair(6), id[8], id[9], id[10],
+    print(kTypeInstance, name_, get32(&id[0]), get16(&id[4]), get16(&id[6]), id[8], id[9], id[10],
           id[11], id[12], id[13], id[14], id[15], name_, name_, name_, name_, name_, name_);
   }
 

@@ -2,11 +2,11 @@
 
 #include "call/small_containers.h"
 #include "core/connection_table.h"
-#include "services/handed_texts.h"
 #include "services/remote_objects/object_drivers.h"
 #include "services/remote_objects/object_id_lists.h"
 #include "services/remote_objects/object_references.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "zop/client.h"
 
 namespace {
@@ -31,7 +31,7 @@ class GivenParameters {
   u32 count_ = 0;
 };
 
-void tell(VEM_UC* message, TextView text) { copy_cut(text, message, kAnsweredUnits + 1); }
+void tell(VEM_UC* message, TextView text) { copy_cut({message, kAnsweredUnits + 1}, text); }
 
 ZOP_RC tell_no_memory(VEM_UC* message) {
   tell(message, u"no memory");

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "call/big_endian_numbers.h"
+#include "base/big_endian.h"
 #include "core/call_statistics.h"
 #include "core/trace_files.h"
 #include "platform/process.h"
@@ -43,9 +43,7 @@ struct Record {
   void put_number(u32 at, Number number) {
     std::memcpy(bytes + at, &number, sizeof number);
   }
-  void put_big_endian(u32 at, u64 number) {
-    store_big_endian(bytes + at, static_cast<u32>(number));
-  }
+  void put_big_endian(u32 at, u64 number) { put32(bytes + at, static_cast<u32>(number)); }
 
   alignas(8) u8 bytes[kBytes] = {};
 };

@@ -1,17 +1,11 @@
-// handed_texts.h
-// Texts as the services hand them to programs and partners.
+// hex_text.h
+// Bytes as the services show them in texts.
 #pragma once
 
 #include <span>
 #include <string>
 
 #include "text/record_texts.h"
-
-// Into a place of so many units, at least one: cut to fit and terminated. What lies behind the
-// terminator is not touched.
-inline void copy_cut(TextView text, VEM_UC* place, std::size_t units) {
-  place[text.copy(place, units - 1)] = 0;
-}
 
 // Two upper-case digits for each byte. May throw std::bad_alloc.
 inline std::u16string hex_text(std::span<const u8> bytes) {
