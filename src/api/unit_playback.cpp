@@ -14,6 +14,7 @@
 #include "core/error_file.h"
 #include "core/log_files.h"
 #include "core/thread_block.h"
+#include "core/transport_drivers.h"
 #include "platform/clocks.h"
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
@@ -231,8 +232,7 @@ class WatchedConnection {
 
 // These partners have no use for their lines in the answer.
 void drop_unwanted_lines(const ZopCntl& connection, ITAB_H data, ITAB_H state) {
-  const bool is_channel =
-      connection.type == kTypeChannel || connection.type == kTypeFrontEndChannel;
+  const bool is_channel = zop_type_is_channel(connection.type);
   if (is_channel || connection.partner.kind[0] == u'R') ItFreeU(data);
   if (is_channel) ItFreeU(state);
 }

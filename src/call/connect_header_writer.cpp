@@ -11,6 +11,7 @@
 #include "core/connection_memory.h"
 #include "core/connection_options.h"
 #include "core/trace_files.h"
+#include "core/transport_drivers.h"
 #include "tables/platform_description.h"
 #include "zop/zop.h"
 
@@ -85,17 +86,8 @@ IoCode put_kind_and_releases(ZopCntl& connection, const VEM_UC* system) {
 }
 
 bool tells_own_name(const ZopCntl& connection) {
-  switch (connection.type) {
-    case kTypeGateway:
-    case kTypeSna:
-    case kTypeRegistered:
-    case kTypeSharedMemory:
-      return true;
-    case kTypePlayback:
-      return connection.state.opened;
-    default:
-      return false;
-  }
+  if (connection.type == kTypePlayback) return connection.state.opened;
+  return zop_type_tells_own_name(connection.type);
 }
 
 // ---- Sign-on -----------------------------------------------------------------------------------
@@ -180,9 +172,7 @@ bool zop_sends_uuid(const ZopCntl& connection) {
 }
 
 bool zop_is_wide_area(const ZopCntl& connection) {
-  const ConnectionType type = connection.type;
-  return connection.wide_area || type == kTypeXab || type == kTypeFrontEnd ||
-         type == kTypeChannel || type == kTypeAdo || type == kTypeFrontEndChannel;
+  return connection.wide_area || zop_type_wide_area(connection.type);
 }
 
 IoCode zop_put_message_start(ZOP_HANDLE handle) {

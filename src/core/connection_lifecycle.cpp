@@ -17,6 +17,7 @@
 #include "core/settings.h"
 #include "core/statistics_trace.h"
 #include "core/trace_files.h"
+#include "core/transport_drivers.h"
 #include "text/formatted_text.h"
 
 namespace {
@@ -112,7 +113,7 @@ bool accept(ZopCntl& connection, void* argument, u32 value) {
   connection.state.accepted = connection.state.reading = true;
   connection.role = kRoleServer;
   connection.traced = zop_traces_all_bytes();
-  if (connection.type == kTypeChannel || connection.type == kTypeFrontEndChannel) {
+  if (zop_type_is_channel(connection.type)) {
     set_text(connection.own_kind, u"E");
     if (!zop_make_type_information(connection)) {
       TRACE_ERROR(u"ZOP:ox_accept() no memory for type info\n.");

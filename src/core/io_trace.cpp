@@ -12,14 +12,9 @@ constinit u32 line_count = 0;  // of all threads
 
 bool developer_trace_wants_all() { return trace::is_on(2) && DpTrcHandle != nullptr; }
 
-bool names_conversations(ConnectionType type) {
-  return type != kTypeXab && type != kTypeFrontEnd && type != kTypeChannel &&
-         type != kTypeFrontEndChannel;
-}
-
 void write_line(std::FILE* file, ZopCntl& connection, const VEM_UC* operation) {
   ConversationId id = {};
-  if (names_conversations(connection.type)) zop_get_driver_info(connection.handle, &id);
+  if (zop_type_names_conversations(connection.type)) zop_get_driver_info(connection.handle, &id);
   VEM_UC conversation[12] = u"";
   if (id[0] != 0) sprintfU16(conversation, u"(%.8s)", zop_conversation_text(id).data());
 

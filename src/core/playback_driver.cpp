@@ -192,7 +192,7 @@ void prepare_replay(ZopCntl& playback, const ZopCntl& outer) {
   copy_options(playback, outer);
   copy_partner(playback, outer);
   copy_caller(playback, outer);
-  if (outer.type == kTypeChannel || outer.type == kTypeFrontEndChannel) {
+  if (zop_type_is_channel(outer.type)) {
     ox_drvstate(&playback.driver, kEventTypeInformation);
   }
 }

@@ -41,13 +41,15 @@ struct ZopDriver {
   // Optional: as read, but failures are only recorded. The second must not block.
   void (*wait)(ZopDriverBlock* block, u8* buffer, u32 room, u32* received);
   void (*async_wait)(ZopDriverBlock* block, u8* buffer, u32 room, u32* received);
-  // This side gives up; close follows.
+  // Optional: this side gives up; close follows.
   void (*abort)(ZopDriverBlock* block);
-  // Adds what the driver knows of the last failure. This and info also come after the close.
+  // Optional: adds what the driver knows of the last failure. This and info also come after the
+  // close.
   void (*error_info)(ZopDriverBlock* block, ZOP_ERROR_INFO* info);
   // Optional: as read within zop_drv_wait_timeout; below 0 when nothing has arrived.
   i32 (*listen)(ZopDriverBlock* block, u8* buffer, u32 room, u32* received);
-  // A name of the conversation for traces, as an 8-bit string within kDriverInfoSize bytes.
+  // Optional: a name of the conversation for traces, as an 8-bit string within kDriverInfoSize
+  // bytes.
   void (*info)(ZopDriverBlock* block, char* text);
   // Optional: the value to use for a DriverOption; without it the one offered.
   u32 (*option)(ZopDriverBlock* block, u32 option, u32 value);

@@ -18,13 +18,37 @@ constexpr VEM_UC kTraceModule[] = u"oxzopio";
 struct TypeDescription {
   const VEM_UC* name;
   bool layout_variant;
+  bool wide_area;
+  bool names_conversations;
+  bool tells_own_name;
+  bool is_channel;
 };
-constexpr TypeDescription kTypes[kConnectionTypes + 1] = {
-    {u"EXT", true},  {u"TST", true},  {u"SNA", false}, {u"INT", false}, {u"Y/5", false},
-    {u"TCP", false}, {u"QUE", true},  {u"XAB", false}, {u"GUI", false}, {u"DIA", true},
-    {u"PBK", true},  {u"ASY", false}, {u"REG", true},  {u"GUI", true},  {u"BCK", false},
-    {u"ADO", true},  {u"SHM", true},  {u"GUI", true},  {u"VMC", true},  {u"???", true},
+// clang-format off
+constexpr TypeDescription kTypes[] = {
+    // name  layout wide   names  tells  channel
+    {u"EXT", true,  false, true,  true,  false},  // kTypeGateway
+    {u"TST", true,  false, true,  false, false},
+    {u"SNA", false, false, true,  true,  false},  // kTypeSna
+    {u"INT", false, false, true,  false, false},
+    {u"Y/5", false, false, true,  false, false},
+    {u"TCP", false, false, true,  false, false},
+    {u"QUE", true,  false, true,  false, false},
+    {u"XAB", false, true,  false, false, false},  // kTypeXab
+    {u"GUI", false, true,  false, false, false},  // kTypeFrontEnd
+    {u"DIA", true,  false, true,  false, false},
+    {u"PBK", true,  false, true,  false, false},  // kTypePlayback
+    {u"ASY", false, false, true,  false, false},  // kTypeAsynchronous
+    {u"REG", true,  false, true,  true,  false},  // kTypeRegistered
+    {u"GUI", true,  true,  false, false, true},   // kTypeChannel
+    {u"BCK", false, false, true,  false, false},
+    {u"ADO", true,  true,  true,  false, false},  // kTypeAdo
+    {u"SHM", true,  false, true,  true,  false},  // kTypeSharedMemory
+    {u"GUI", true,  true,  false, false, true},   // kTypeFrontEndChannel
+    {u"VMC", true,  false, true,  false, false},  // kTypeSameProcess
+    {u"???", true,  false, true,  false, false},
 };
+// clang-format on
+static_assert(std::size(kTypes) == kConnectionTypes + 1);
 
 // Here and above, the last entry stands for all unknown types. This one stays empty.
 constinit ZopDriver drivers[kConnectionTypes + 1] = {};
@@ -93,6 +117,10 @@ const ZopDriver& zop_driver(const ZopCntl& connection) {
 
 const VEM_UC* zop_type_name(u32 type) { return kTypes[entry_of(type)].name; }
 bool zop_type_layout(u32 type) { return kTypes[entry_of(type)].layout_variant; }
+bool zop_type_wide_area(u32 type) { return kTypes[entry_of(type)].wide_area; }
+bool zop_type_names_conversations(u32 type) { return kTypes[entry_of(type)].names_conversations; }
+bool zop_type_tells_own_name(u32 type) { return kTypes[entry_of(type)].tells_own_name; }
+bool zop_type_is_channel(u32 type) { return kTypes[entry_of(type)].is_channel; }
 
 i32 zop_select_driver(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_cntl(handle);

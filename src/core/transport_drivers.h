@@ -13,10 +13,13 @@ u32 zopio_register_driver(u32 driver_id, const ZopDriver& driver);
 // All operations are null where none is registered.
 const ZopDriver& zop_driver(const ZopCntl& connection);
 
-// Three letters; "???" for an unknown type.
-const VEM_UC* zop_type_name(u32 type);
-// Whether connections of that type use the layout variant.
-bool zop_type_layout(u32 type);
+// What all connections of a type have in common. Each type has its row in transport_drivers.cpp.
+const VEM_UC* zop_type_name(u32 type);        // three letters; "???" for an unknown type
+bool zop_type_layout(u32 type);               // they use the layout variant
+bool zop_type_wide_area(u32 type);            // they count as slow lines
+bool zop_type_names_conversations(u32 type);  // the driver's info is the name of a conversation
+bool zop_type_tells_own_name(u32 type);       // the partner hears this program's name
+bool zop_type_is_channel(u32 type);           // an object of the program's carries the messages
 
 // Gives a new connection the driver of its type and a buffer. 0, or 1 with the error recorded.
 i32 zop_select_driver(ZOP_HANDLE handle);
