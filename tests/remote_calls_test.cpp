@@ -245,6 +245,23 @@ TEST_F(RemoteCalls, AServerEndsWhenItsCallerCloses) {
   }
 }
 
+TEST_F(RemoteCalls, NoOlderFailureIsToldInPlaceOfANewOne) {
+  Site site;
+  const ZOP_HANDLE connection = site.connect(kApplicationServer);
+  for (const VEM_UC* const function : {u"Z_ADD", static_cast<const VEM_UC*>(nullptr)}) {
+    ASSERT_EQ(add(connection, INT32_MAX, 1).rc, ZOP_EXCEPTION);
+    EXPECT_EQ(add(connection, 1, 2, function).rc, function ? ZOP_OK : ZOP_INVALID_PARAMETER);
+    EXPECT_FALSE(last_error().says("OVERFLOW"));
+  }
+
+  const std::string nobody = "TYPE=E TPNAME=ORDERS GWHOST=127.0.0.1 GWSERV=" + site.port;
+  ASSERT_EQ(ZopOpenExU(wide(nobody).c_str(), nullptr), 0u);
+  ASSERT_EQ(ZopOpenExU(u"TYPE=X", nullptr), 0u);
+  const Error error = last_error();
+  EXPECT_NE(error.group, ZOP_ERROR_BUSY) << error.message;
+  EXPECT_TRUE(error.says("type unknown")) << error.message;
+}
+
 TEST_F(RemoteCalls, AProgramThatIsNotThereIsNamed) {
   Site site;
   Error error;

@@ -2,6 +2,7 @@
 
 #include "api/connect_log.h"
 #include "api/connect_options.h"
+#include "api/failure_message.h"
 #include "api/front_end_route.h"
 #include "api/logon_check.h"
 #include "api/logon_entry.h"
@@ -80,6 +81,7 @@ ZOP_HANDLE open_gateway_destination(ZOP_OPTIONS options, const VEM_UC* host,
 
 ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string, ZOP_ERROR_INFO_EX* error) {
   ZopInitU();
+  zop_forget_last_failure();
   const bool is_asked_for = error != nullptr;
   ZOP_ERROR_INFO_EX unasked;
   if (!is_asked_for) error = &unasked;

@@ -48,6 +48,7 @@ ZOP_RC call(const Form& form, ZOP_HANDLE handle, const VEM_UC* function, const A
   // Places for the reply are checked now too, or that reply would be left for the next call.
   if (function == nullptr || check_arrays(with.importing, with.changing, handle, function) ||
       zop_check_param_array(with.exporting, handle, function)) {
+    zop_clear_last_failure();
     return entry.answer(ZOP_INVALID_PARAMETER);
   }
 
@@ -161,7 +162,7 @@ IoCode zop_call_body(ZOP_HANDLE handle, const VEM_UC* function, u32 function_len
                      const ZOP_PARAMETER* first, const ZOP_PARAMETER* second,
                      const ZOP_TABLE* tables, CallKind kind) {
   zop_forget_name(handle);
-  zop_clear_last_error();
+  zop_clear_last_failure();
   ZopCallCtx context;
   IoCode code =
       ZopCallNew(&context, &kNoCallOps, handle, kind, kDetailPlain, 0, function, function_length);

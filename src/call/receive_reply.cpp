@@ -78,7 +78,7 @@ void trace_conversion_details(const ZopCntl& connection, GetCode code) {
 
 GetCode run_loop(ZOP_HANDLE handle, ReceivePhase phase, ZopRecvDesc& descriptor) {
   // A connection that has failed before has said why.
-  if (descriptor.cntl && descriptor.cntl->error_state == ZOPIO_OK) zop_clear_last_error();
+  if (descriptor.cntl && descriptor.cntl->error_state == ZOPIO_OK) zop_clear_last_failure();
   delta_set_enabled(handle, true);
   ox_zopstartread(handle);
   if (descriptor.cntl) descriptor.bytes_before = descriptor.cntl->statistics.read_bytes;

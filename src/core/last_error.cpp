@@ -230,6 +230,11 @@ void zop_clear_last_error() {
   if (zop_get_message()[0] != 0) zop_clear_message();
 }
 
+void zop_clear_last_failure() {
+  zop_clear_last_error();
+  if (ZopThreadGlobals* thread = zop_get_globals()) thread->exception_info = {};
+}
+
 const VEM_UC* zop_last_error_key() {
   ZopThreadGlobals* thread = zop_get_globals();
   if (!thread) return u"ZOP_MEMORY_INSUFFICIENT";

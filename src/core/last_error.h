@@ -21,6 +21,8 @@ i32 zop_get_error_info(ZOP_ERROR_INFO* info, LastErrorMode mode);
 // Before a call or receive, or an older failure would be told in place of its own. The thread's
 // current connection stays that.
 void zop_clear_last_error();
+// The same for an exception that a partner has raised, too.
+void zop_clear_last_failure();
 
 // The key of the older record, or a text that says why there is none. It lies in the thread's
 // error_key.
