@@ -2,7 +2,7 @@
 # Tests may use what they like.
 cmake_minimum_required(VERSION 3.25)
 
-# Bottom up. The README's map tells what lives in each.
+# Bottom up. DEVELOPING.md tells what lives in each.
 set(order platform text formatter base blocks host trace tables compression network security
           codepages codepages/cache codepages/loading codepages/converting
           languages core call groups gateway xml api services)
