@@ -2,6 +2,7 @@
 
 #include "call/type_codes.h"
 #include "core/connection_lifecycle.h"
+#include "core/last_error.h"
 #include "core/thread_block.h"
 #include "text/formatted_text.h"
 #include "zop/errors.h"
@@ -25,8 +26,11 @@ bool is_owner(const ZopThreadGlobals* thread, ZOP_HANDLE handle, const ZopCntl* 
                    function ? u" in function " : u"", function ? function : u"", index,
                    parameter.nlen, parameter.name, index, parameter.type, index, parameter.leng,
                    expected);
-  if (zop_is_trace_on(handle)) return zop_trace_puts(text);
-  zop_error_file_printf(handle, text);
+  zop_is_trace_on(handle) ? zop_trace_puts(text) : zop_error_file_printf(handle, text);
+
+  zop_clear_last_error();
+  zop_set_message_quiet(u"The length of parameter %.*s is %u and must be %u", parameter.nlen,
+                        parameter.name, parameter.leng, expected);
 }
 
 }  // namespace

@@ -48,6 +48,7 @@ TEST_F(ClientCalls, AWrongLengthSendsNothingAndLeavesNoCallPending) {
   EXPECT_TRUE(contains(error_file(),
                        "Invalid Parameter in function Z_F detected\n parameter[1].name = DAY\n"
                        " parameter[1].type = 1\n parameter[1].leng = 8 expected 16\n"));
+  EXPECT_EQ(ToldError::ask().message, u"The length of parameter DAY is 8 and must be 16");
   partner.serve(reply());
   EXPECT_EQ(call(u"Z_F", values, values), ZOP_OK);
 }
@@ -107,7 +108,9 @@ TEST_F(ClientCalls, EachEndOfAReplyHasItsCode) {
               expected.code);
     EXPECT_EQ(text_or_empty(key), expected.key);
     EXPECT_EQ(ZopIsValidHandleU(handle, nullptr) == ZOP_OK, expected.stays_open);
-    ToldError::ask();
+    const ToldError told = ToldError::ask();
+    if (expected.code != ZOP_INVALID_PARAMETER) continue;
+    EXPECT_EQ(told.message, u"The received parameter N does not fit its place");
   }
 }
 

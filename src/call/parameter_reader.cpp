@@ -383,6 +383,9 @@ GetCode ox_zopfvalue(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, boo
       ZOP_TRACE(handle, u"Error: Could not convert contents for scalar field %.*s\n\n",
                 descriptor->name_length, descriptor->name);
       zop_set_field_name(descriptor->name, descriptor->name_length);
+    } else if (failure == ZOPGET_BAD_PARAMETER) {
+      zop_set_message_quiet(u"The received parameter %.*s does not fit its place",
+                            descriptor->name_length, descriptor->name);
     }
     return failure;
   }
