@@ -101,7 +101,7 @@ set_tests_properties("example: demo" PROPERTIES TIMEOUT 120 FAIL_REGULAR_EXPRESS
                      PASS_REGULAR_EXPRESSION "seats: 1\n.*booking 1001.*SOLD_OUT.*HND, free seats: 0")
 
 if(NOT ZOP_SANITIZE)  # which a program outside this build would have to know of
-  add_test(NAME "example: the README's program with an installed copy"
+  add_test(NAME "example: those of the README and the headers, with an installed copy"
            COMMAND ${CMAKE_SOURCE_DIR}/tests/installed_copy.sh ${CMAKE_BINARY_DIR} ${CMAKE_C_COMPILER})
 endif()
 

@@ -2,7 +2,8 @@
  * Calling a function of a partner.
  *
  *     ZOP_ERROR_INFO_EX error;
- *     ZOP_HANDLE connection = ZopOpenExU(u"TYPE=E TPNAME=adder GWHOST=host GWSERV=3300", &error);
+ *     const VEM_UC *adder = u"TYPE=E TPNAME=adder GWHOST=host GWSERV=3300 PCS=2";
+ *     ZOP_HANDLE connection = ZopOpenExU(adder, &error);
  *     if (connection == 0) return tell(error.message);
  *
  *     int32_t a = 2, b = 3, sum;
@@ -39,13 +40,24 @@ extern "C" {
  *
  *     ASHOST=host SYSNR=00 CLIENT=001 USER=me PASSWD="a b" LANG=EN   an application server
  *     Y5NAME=TST MSHOST=host GROUP=PUBLIC CLIENT=001 USER=...        a server of a logon group
- *     TYPE=E GWHOST=host GWSERV=3300 TPNAME=program.id               a registered program
- *     TYPE=E GWHOST=host GWSERV=3300 TPHOST=host TPNAME=/path        one that the gateway starts
- *     DEST=NAME CLIENT=001 USER=...                 a section of vemzop.ini, or of $ZOP_INI
+ *     TYPE=E GWHOST=host GWSERV=3300 PCS=2 TPNAME=program.id         a registered program
+ *     TYPE=E GWHOST=host GWSERV=3300 PCS=2 TPHOST=host TPNAME=/path  one that the gateway starts
+ *     DEST=NAME CLIENT=001 USER=...                                  a section of vemzop.ini
+ *
+ * PCS=2 says that the partner has two bytes a character, as all programs of this library have.
+ * Without it the first call is made in a code page of one byte. What that lacks ARRIVES AS '#', and
+ * the answer is ZOP_OK; only ZOP_IGNORE_CONV_ERROR=0 in the environment makes such a call fail.
+ * Structures with a ZOPTYPE_WIDE_2 field fail in any case.
  *
  * A registered program ends the connection with its reply, and goes on to its next caller. For more
  * than one call, first call its function ZOP_SET_REG_SERVER_PROPERTY with 'Y' in EXCLUSIV, a
- * ZOPTYPE_CHAR of one unit: it then serves nobody else until the connection is closed.
+ * ZOPTYPE_CHAR of one unit: it then serves nobody else. Call it again with 'N' before you close. A
+ * connection that is closed before a reply has ended it, also without any call or with a unit that
+ * is not confirmed (transactions.h), takes the program's registration along: until that is back,
+ * the opens of others fail.
+ *
+ * An open has no time limit once the gateway has answered: while all programs of that id are busy,
+ * it waits for minutes.
  *
  * A group is PUBLIC unless named. Its message server listens at the port MSSERV=, or else at the
  * service of /etc/services that has the system's name (vemmsTST). It has ten seconds for each
@@ -57,20 +69,20 @@ extern "C" {
  * protection comes from the ini file alone: the open fails if the string asks for another.
  *
  * Takes       pairs, separated by blanks, commas or semicolons; a value that holds one of these
- *             stands in double quotes. Keywords may have any case. Further ones:
+ *             stands in double quotes. Leave out a keyword that has no value: "PASSWD= LANG=EN" has
+ *             the password "LANG=EN". A password travels scrambled with a table of this library's
+ *             own, so only its own servers can read it. Keywords may have any case. Further ones:
  *             TRACE=1          write a trace of this connection
  *             LCHECK=0         do not try the logon now; the first call does
  *             NEWPASS=         change the password
  *             TOUPPER=0        user and password keep their case
- *             PCS=2            the partner has two bytes a character
- *             CODEPAGE= COMM_CP=   this side's code page, and the partner's
+ *             COMM_CP=         the code page of a partner with one byte a character
  *             ICCE=1 CFIT=23   characters without a counterpart become this one (hexadecimal);
  *                              without CFIT, # or $ZOP_REPL_CHAR
- *             MYVEMSSO2= X509CERT= EXTIDDATA= EXTIDTYPE= ALIAS_USER=      other ways to log on
+ *             MYVEMSSO2= X509CERT= EXTIDDATA= EXTIDTYPE=      other ways to log on
+ *             ALIAS_USER=      the user's other name, beside USER and PASSWD
  *             TRUSTED=1        log on as the process's user (logon.h)
- *             VEMLOGON_ID=     an entry that supplies what the string leaves out, from the file
- *                              $VEMLOGON_INI_FILE, or else vemlogon.ini in the working directory,
- *                              in $ZOP_LOGON_INI_PATH or in /etc/zop
+ *             VEMLOGON_ID=     an entry of vemlogon.ini that supplies what the string leaves out
  *             GETSSO2=1        ask for a logon ticket (logon.h)
  *             USE_DIRODI=1     with a front end (front_end.h)
  *             WAN_CONN=1       the line is slow
@@ -84,6 +96,36 @@ extern "C" {
  * Frees       the caller, with ZopCloseU. A failure leaves nothing open. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
                                              ZOP_ERROR_INFO_EX* error);
+
+/* The two ini files. vemzop.ini lies in the working directory, unless $ZOP_INI names another file
+ * or its directory. A section goes from its DEST line to the next. With this one, a client opens
+ * "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
+ *
+ *     DEST=ADDER
+ *     TYPE=R
+ *     PROGID=adder
+ *     GWHOST=host
+ *     GWSERV=3300
+ *     PCS=2
+ *
+ * TYPE is R for a registered program; E for one that the gateway starts (TPHOST and TPNAME in place
+ * of PROGID); A for an application server (ASHOST, SYSNR); B for a logon group (MSHOST, Y5NAME,
+ * GROUP).
+ *
+ * vemlogon.ini is $VEMLOGON_INI_FILE, or else lies in the working directory, in $ZOP_LOGON_INI_PATH
+ * or in /etc/zop. It has a section for each field, and a line in it for each entry. This is what
+ * VEMLOGON_ID=Production finds:
+ *
+ *     [Description]
+ *     Item1=Production
+ *     [System]
+ *     Item1=3
+ *     [Server]
+ *     Item1=host
+ *     [Database]
+ *     Item1=00
+ *     [Client]
+ *     Item1=001 */
 
 /* Calls a function and waits for its reply. Without a place for the exception, an exception closes
  * the connection.
@@ -107,7 +149,9 @@ ZOP_API ZOP_RC ZopCallReceiveU(ZOP_HANDLE connection, const VEM_UC* function,
                                const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
                                ZOP_TABLE* tables, VEM_UC** exception);
 
-/* The same with a time limit, which holds until the partner begins to answer or to call back.
+/* The same with a time limit, which holds until the partner begins to answer or to call back. It
+ * does not hold while the call is being sent: one of more than 64 KB waits for as long as the
+ * partner reads nothing.
  * Answers     also ZOP_TIMEOUT. The partner may still carry the call out.
  * Connection  closed after ZOP_TIMEOUT. */
 ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* function,
@@ -121,7 +165,8 @@ ZOP_API void ZopCloseU(ZOP_HANDLE connection);
 
 /* ---- A call in two steps -------------------------------------------------------------------- */
 
-/* Sends a call and does not wait.
+/* Makes a call and does not wait. It leaves when ZopReceiveU waits for its reply. To have several
+ * partners work at the same time, let ZopListenU (server.h) follow each ZopCallU: that sends it.
  * Takes       as ZopCallReceiveU.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CLOSED or ZOP_FAILURE.
  * Connection  closed after ZOP_FAILURE. */

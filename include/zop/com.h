@@ -265,6 +265,7 @@ ZOP_API zop_com::HRESULT ZopCreateItabObjU(const zop_com::GUID& class_id, zop_co
  * counts as a front end, and any function of the library may throw a const VEM_UC*: the text of an
  * exception of a channel, or the key of a runtime error, which no longer ends the process. The text
  * is good until the thread's next one. This replaces the program's error hook (settings.h).
+ * ZopListenU and ZopWaitForRequestU fail on such a connection.
  * Takes       an object that has the interface IVEMzopChannel.
  * Answers     the connection, or 0 with the reason in the thread's last error.
  * Frees       the caller, by ZopCloseU, also after an exception. */

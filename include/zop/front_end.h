@@ -6,8 +6,8 @@
  *
  * The library brings no front end. It starts "dirodi" from the PATH, or at a system's request the
  * program that $DIRODI names, and waits up to three minutes for a line on its standard output:
- * "ZOP_OK", "ZOP_OK." with a connect string, or "ZOP_ERROR=" with a message. Without a line end,
- * the answer counts when a second has passed.
+ * "ZOP_OK", "ZOP_OK." with a connect string, of which 265 characters count, or "ZOP_ERROR=" with a
+ * message. Without a line end, the answer counts when a second has passed.
  */
 #ifndef ZOP_FRONT_END_H
 #define ZOP_FRONT_END_H

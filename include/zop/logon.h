@@ -13,7 +13,8 @@ extern "C" {
 
 /* Sets how long an open waits: the calling thread for its gateway, and every thread for the answer
  * to its logon. The second limit counts whole seconds and takes only values above 1000; it starts
- * as ZOP_CONNECT_TIMEOUT in the environment says, or as 60 seconds.
+ * as the seconds of ZOP_CONNECT_TIMEOUT in the environment, or as 60. Neither holds while a gateway
+ * waits for a busy program (client.h).
  * Takes       a time, or -1 to wait for the gateway without limit.
  * Answers     0, or 1 for any other number below 0. */
 ZOP_API int32_t ZopSetSystemTimeoutU(int32_t milliseconds);
@@ -36,7 +37,8 @@ ZOP_API ZOP_RC ZopGetTicketU(ZOP_HANDLE connection, VEM_UC* ticket);
 ZOP_API ZOP_RC ZopGetEnqueueKeyU(ZOP_HANDLE connection, VEM_UC* key, uint32_t key_units);
 ZOP_API ZOP_RC ZopSetEnqueueKeyU(ZOP_HANDLE connection, const VEM_UC* key);
 
-/* Copies the id that the caller has sent with ZopSetClientIdExU, or one of the older plain form.
+/* Copies the id that the caller has sent with ZopSetClientIdExU, or one of the older plain form. It
+ * is there once ZopGetDataU has received the call.
  * Takes       a buffer and its size, which becomes the number of bytes copied: 0 when no id of that
  *             form has arrived. A longer id is cut.
  * Answers     ZOP_OK, ZOP_INVALID_HANDLE, ZOP_INVALID_PARAMETER, or ZOP_MEMORY_INSUFFICIENT when

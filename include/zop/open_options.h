@@ -90,7 +90,8 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenU(const ZOP_OPTIONS* options);
  * Takes       the fields one by one. A host, service, system or group that is NULL, empty or one
  *             blank is not given. The first form serves all modes but ZOP_MODE_CPIC_EXT. The second
  *             takes all but ZOP_MODE_CPIC and ZOP_MODE_PARAMETER as ZOP_MODE_VERSION_3, and the
- *             traces 2 and 3 as ZOP_TRACE_DEBUG and ZOP_TRACE_DEBUG_TRACED. */
+ *             traces 2 and 3 as ZOP_TRACE_DEBUG and ZOP_TRACE_DEBUG_TRACED; it heeds the gateway
+ *             only with ZOP_MODE_CPIC. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExtU(const VEM_UC* destination, int32_t mode,
                                               const VEM_UC* hostname, int32_t sysnr,
                                               const VEM_UC* gateway_host,

@@ -66,8 +66,9 @@ ZOP_API ZOP_RC ZopResizeBlobU(ZOP_BLOB* value, uint32_t size_bytes);
  * its root element, in the same case, else to the one with the empty name, else it is dropped in
  * silence. A root with attributes or blanks in its start tag finds only the empty name.
  *
- *     char *text = "<ORDER>42</ORDER>", *order = NULL;
- *     ZOP_PARAMETER sent[] = {{u"ORDER", 5, ZOPTYPE_XMLDATA, strlen(text), &text}, ZOP_PARAM_END};
+ *     const char *text = "<ORDER>42</ORDER>";
+ *     char *order = NULL;
+ *     ZOP_PARAMETER sent[] = {{u"ORDER", 5, ZOPTYPE_XMLDATA, 17, &text}, ZOP_PARAM_END};
  *     ZOP_PARAMETER received[] = {{u"ORDER", 5, ZOPTYPE_XMLDATA, 0, &order}, ZOP_PARAM_END};
  *
  * A receive may write the entry's length, so the array must not be const. Eight zeros follow each

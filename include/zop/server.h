@@ -63,7 +63,7 @@ ZOP_API ZOP_RC ZopInstallFunctionU(const VEM_UC* name, ZOP_ONCALL handler,
  *                                         needs their driver, zidadoz.dll, a separate product.
  *               anything else             is what a gateway has given to a program that it started
  *             Values may follow their letters without a blank. The service vemgwNN is the port
- *             33NN, and vemgwNNs is 48NN. Id and host are cut to 100 characters.
+ *             33NN, and vemgwNNs is 48NN. An id has at most 63 characters.
  * Answers     the connection, or 0: ZopLastErrorExU says why.
  * Frees       the caller, with ZopCloseU. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopAcceptU(VEM_UC** argv);
@@ -95,15 +95,17 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  *             after a failure. The caller: those of ZOP_ITMODE_KEEPALIVE, and what it receives into
  *             strings (parameters.h), both also after a failure.
  * Connection  closed after a failure, unless nothing was read.
- * A table that is kept saves traffic: later calls may bring only its changes, and get the same
- * table again, with a newitab of 0, or a copy if they declare another length. So change or delete
- * it only between the data and the answer of a call, or when the connection has ended; a call that
- * finds it gone fails, as does one that declares lines which it cannot have. It is then one with
- * the caller's: each message takes changes of either to the other, parameter or not. */
+ * A table that is kept saves traffic when the gateway has started the server: later calls may bring
+ * only its changes, and get the same table again, with a newitab of 0, or a copy if they declare
+ * another length. So change or delete it only between the data and the answer of a call, or when
+ * the connection has ended; a call that finds it gone fails, as does one that declares lines which
+ * it cannot have. It is then one with the caller's: each message takes changes of either to the
+ * other, parameter or not. */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 
-/* Answers the call with its results.
+/* Answers the call with its results. The answer may leave only when the server next waits: call
+ * ZopListenU before any other work, and it leaves at once.
  * Takes       the values to send, and the tables of ZopGetDataU. One whose ithandle is 0 is not
  *             sent: to fill a table that the call did not bring, put in one of your own.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CONVERSION, ZOP_CLOSED,
@@ -122,18 +124,20 @@ ZOP_API ZOP_RC ZopRaiseU(ZOP_HANDLE connection, const VEM_UC* exception);
 ZOP_API ZOP_RC ZopRaiseTablesU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE* tables);
 
 /* As ZopRaiseTablesU.
- * Takes       also a message for the caller's user, of which 200 characters are sent. */
+ * Takes       also a message for the user of a calling system, of which 200 characters are sent. A
+ *             program that calls with this library never sees it. */
 ZOP_API ZOP_RC ZopRaiseErrorMessageU(ZOP_HANDLE connection, const VEM_UC* exception,
                                      ZOP_TABLE* tables, const VEM_UC* text);
 
 /* Gives up: the caller gets ZOP_SYS_EXCEPTION with the text as its error message.
- * Takes       a text, of which 511 characters are sent, or NULL.
+ * Takes       a text, or NULL. Of 511 characters that are sent, this library's callers get 128.
  * Connection  as after ZopCloseU. In a transactional call it stays, and the whole unit fails. */
 ZOP_API void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text);
 
 /* ---- A loop that has other work too --------------------------------------------------------- */
 
-/* Tells without waiting whether a call, or on a client a reply, has begun to arrive.
+/* Sends what has been written, and tells without waiting whether a call, or on a client a reply,
+ * has begun to arrive.
  * Answers     ZOP_OK: dispatch or receive it; ZOP_RETRY: not yet, or a client awaits no reply;
  *             ZOP_CLOSED; ZOP_FAILURE. */
 ZOP_API ZOP_RC ZopListenU(ZOP_HANDLE connection);

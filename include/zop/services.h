@@ -13,8 +13,9 @@ extern "C" {
 #endif
 
 /* From a language's two ISO letters to the one character by which systems know it, and back; all
- * with terminators. A single letter is taken for the key, and an unknown key stays as it is.
- * Answers     ZOP_OK, ZOP_FAILURE for an unknown or empty ISO code, or ZOP_INVALID_PARAMETER. */
+ * with terminators. Any two letters have a key, whether they are a language's or not. A single
+ * letter is taken for the key, and an unknown key stays as it is.
+ * Answers     ZOP_OK, ZOP_FAILURE for an empty ISO code, or ZOP_INVALID_PARAMETER. */
 ZOP_API ZOP_RC ZopIsoLangToVemU(const VEM_UC* iso, VEM_UC key[2]);
 ZOP_API ZOP_RC ZopVemLangToIsoU(const VEM_UC* key, VEM_UC iso[3]);
 

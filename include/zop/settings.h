@@ -30,8 +30,8 @@ ZOP_API void ZopSetTraceU(ZOP_HANDLE connection, int32_t level);
 typedef struct {
   /* Is told of a runtime error (zop.h). When it returns, the process ends. */
   void (*error_hook)(const VEM_UC* error_key);
-  /* The memory of tables, strings and buffers from now on: (NULL, bytes) allocates, (block, bytes)
-   * resizes, (block, 0) frees. It is called until the library is unloaded. */
+  /* The memory of tables and buffers, not of strings, from now on: (NULL, bytes) allocates, (block,
+   * bytes) resizes, (block, 0) frees. It is called until the library is unloaded. */
   void* (*allocate)(void* block, uint32_t bytes);
 } ZOP_ENV;
 
@@ -47,8 +47,9 @@ ZOP_API void ZopEnvironmentU(const ZOP_ENV* environment);
 ZOP_API ZOP_RC ZopSetSystemCodePageU(const VEM_UC* code_page);
 
 /* Sets a switch by its name. Anything unknown is ignored in silence.
- * Takes       "zop_repl_char" with a decimal number: the character that later connections put in
- *             place of one that a code page lacks. It is '#', or $ZOP_REPL_CHAR (hexadecimal). */
+ * Takes       "zop_repl_char" with a decimal number: the character that stands for one that a code
+ *             page lacks, at first '#' or $ZOP_REPL_CHAR (hexadecimal). A partner of one byte a
+ *             character gets '#' nevertheless, unless its connect string has ICCE=1 CFIT=2b. */
 ZOP_API void ZopSetParameterU(const VEM_UC* name, const VEM_UC* value);
 
 /* ---- Rare requests -------------------------------------------------------------------------- */

@@ -3,7 +3,7 @@
  * and hands to remote functions, and that the library fills with their results.
  *
  *     ITAB_H table = ItCreateU(u"FLIGHTS", sizeof(struct Flight), 0, 0);
- *     struct Flight *flight = ItAppLineU(table);
+ *     struct Flight *flight = (struct Flight *)ItAppLineU(table);
  *     flight->seats = 180;
  *     ItDeleteU(table);
  *

@@ -5,12 +5,12 @@
  *     VEM_UC tid[ZOP_TID_UNITS] = {0};
  *     ZopCreateLocalTransIDU(tid);  // and store the id with the data
  *     // Repeat, on a new connection and with the same id, until the answer is ZOP_OK:
- *     ZopIndirectCallExU(connection, u"Z_BOOK", importing, tables, tid);
- *     ZopConfirmTransIDU(connection, tid);  // and never send that id again
+ *     ZOP_RC rc = ZopIndirectCallExU(connection, u"Z_BOOK", importing, tables, tid);
+ *     if (rc == ZOP_OK) rc = ZopConfirmTransIDU(connection, tid);  // and never send that id again
  *
- * The server remembers the ids, in storage that outlasts it (ZopInstallTransactionControl2U). A
- * server that does not executes a unit as often as it is sent. What is said at the top of client.h
- * holds here too.
+ * The server remembers the ids, in storage that outlasts it (ZopInstallTransactionControl2U), and
+ * for some time after they are confirmed (ZOP_ON_CONFIRM2). A server that does not may execute a
+ * unit as often as it is sent. What is said at the top of client.h holds here too.
  */
 #ifndef ZOP_TRANSACTIONS_H
 #define ZOP_TRANSACTIONS_H
@@ -46,8 +46,8 @@ ZOP_API ZOP_RC ZopIndirectCallExU(ZOP_HANDLE connection, const VEM_UC* function,
                                   const ZOP_PARAMETER* importing, ZOP_TABLE* tables,
                                   const VEM_UC* tid);
 
-/* Lets the partner forget an id. Sent again after this, the unit is executed again. A confirmation
- * that has failed may be repeated.
+/* Tells the partner that it may forget an id. Sent again after this, the unit may be executed
+ * again. A confirmation that has failed may be repeated.
  * Answers     as ZopCallReceiveU; ZOP_INVALID_PARAMETER for no id.
  * Connection  a system also forgets what earlier calls have left with it. */
 ZOP_API ZOP_RC ZopConfirmTransIDU(ZOP_HANDLE connection, const VEM_UC* tid);
@@ -70,7 +70,9 @@ typedef int32_t (*ZOP_ON_CHECK_TID2)(const VEM_UC* tid, ZOP_HANDLE connection);
 typedef int32_t (*ZOP_ON_COMMIT2)(const VEM_UC* tid, ZOP_HANDLE connection);
 /* Undoes the work and unlocks the id. Unless still_open is 1, the handle must not be used. */
 typedef void (*ZOP_ON_ROLLBACK2)(const VEM_UC* tid, ZOP_HANDLE connection, int32_t still_open);
-/* Forgets the id. */
+/* The caller has done with the id. Forget it only when no earlier copy of the unit can still
+ * arrive, for example after a day. The caller may have repeated the unit elsewhere because this
+ * server stood still: it then finds the first copy, and executes it again. */
 typedef void (*ZOP_ON_CONFIRM2)(const VEM_UC* tid, ZOP_HANDLE connection);
 
 /* Sets all four for the whole process, before units are served. Each may be NULL.

@@ -17,7 +17,8 @@
 
 typedef char16_t VEM_UC;         /* one UTF-16 unit */
 typedef uint32_t ZOP_HANDLE;     /* a connection; 0 = none. A number, never a pointer */
-typedef uint32_t ZOP_TYPEHANDLE; /* a ZOPTYPE_, or from 31 on an installed structure */
+/* A ZOPTYPE_, or from 31 on an installed structure; an unknown one is a runtime error (zop.h). */
+typedef uint32_t ZOP_TYPEHANDLE;
 typedef struct TABH* ITAB_H;     /* an internal table; 0 = none */
 
 /* What most functions answer. After a failure the thread's last error tells more. */
@@ -49,8 +50,9 @@ enum {
   ZOP_TIMEOUT = 23           /* the time ran out; the connection is closed */
 };
 
-/* The types of values, each with the form that it has in a program. Those without one are
- * reserved. */
+/* The types of values, each with the form that it has in a program. Those without one are reserved.
+ * The length of a number, date or time must be exact. What arrives in ZOPTYPE_CHAR, BYTE, WIDE_2 or
+ * WSTRING is cut to its place, with ZOP_OK; a WSTRING that fills it has no terminator. */
 enum {
   ZOPTYPE_CHAR = 0,  /* VEM_UC[n], padded with blanks, no terminator */
   ZOPTYPE_DATE = 1,  /* VEM_UC[8]: YYYYMMDD */

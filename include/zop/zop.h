@@ -31,7 +31,8 @@
  * Texts are UTF-16: arrays of VEM_UC that end with a zero, written as u"text". Every function may
  * be called from any thread; a connection or a table is used by one thread at a time.
  *
- * Runtime errors. A few failures have no return value: a table that cannot grow, or its misuse.
+ * Runtime errors. A few failures have no return value: a table that cannot grow, or its misuse; a
+ * type handle that does not exist.
  * Such a call does not return, in whichever thread. The library writes a report into the file
  * dev_zop.trc in $ZOP_TRACE_DIR or the working directory, calls the program's error hook
  * (settings.h), breaks off all connections, names the error on standard error and ends the process
