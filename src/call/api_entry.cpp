@@ -28,7 +28,7 @@ bool is_owner(const ZopThreadGlobals* thread, ZOP_HANDLE handle, const ZopCntl* 
                    expected);
   zop_is_trace_on(handle) ? zop_trace_puts(text) : zop_error_file_printf(handle, text);
 
-  zop_clear_last_error();
+  zop_clear_last_failure();
   zop_set_message_quiet(u"The length of parameter %.*s is %u and must be %u", parameter.nlen,
                         parameter.name, parameter.leng, expected);
 }

@@ -45,10 +45,13 @@ ZOP_RC call(const Form& form, ZOP_HANDLE handle, const VEM_UC* function, const A
   } else if (entry.traced) {
     zop_trc_call(handle, function, with.importing, with.tables);
   }
-  // Places for the reply are checked now too, or that reply would be left for the next call.
-  if (function == nullptr || check_arrays(with.importing, with.changing, handle, function) ||
-      zop_check_param_array(with.exporting, handle, function)) {
+  if (function == nullptr) {
     zop_clear_last_failure();
+    return entry.answer(ZOP_INVALID_PARAMETER);
+  }
+  // Places for the reply are checked now too, or that reply would be left for the next call.
+  if (check_arrays(with.importing, with.changing, handle, function) ||
+      zop_check_param_array(with.exporting, handle, function)) {
     return entry.answer(ZOP_INVALID_PARAMETER);
   }
 
