@@ -9,6 +9,7 @@
 #include "api/message_servers.h"
 #include "core/environment_cache.h"
 #include "text/c_runtime_text16.h"
+#include "text/character_classes.h"
 #include "text/system_names.h"
 #include "text/text_case.h"
 
@@ -96,6 +97,12 @@ const VEM_UC* split_off_value(VEM_UC* line) {
   return line + at + 1;
 }
 
+// Only its first word is shown in logs: behind that may stand a password whose '=' is missing.
+void cut_to_first_word(VEM_UC* line) {
+  while (*line == u'_' || isalnumU16(*line)) ++line;
+  *line = 0;
+}
+
 bool starts_section(TextView key, const VEM_UC* value) { return value && key == u"DEST"; }
 
 bool find_section(IniLines& lines, TextView name) {
@@ -123,10 +130,12 @@ bool read_values(IniLines& lines, Section& section, VEMIsHandle* log) {
     if (value) {
       const Key* key = std::ranges::find(kKeys, TextView(line), &Key::name);
       const bool is_known = key != std::end(kKeys);
+      cut_to_first_word(line);
       zop_log_pair(line, value, log, is_known);
       if (is_known) store(section, *key, value);
     } else {
-      zop_log_write_route(line, log, u" ");
+      cut_to_first_word(line);
+      zop_log_write(line, log, u" ");
     }
   }
   return any && !lines.failed();

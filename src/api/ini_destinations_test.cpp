@@ -95,7 +95,7 @@ TEST_F(IniDestinations, WithoutTheVariableTheFileLiesInTheWorkingDirectory) {
 TEST_F(IniDestinations, CarryOptionsAndLogNoSecret) {
   read(kServer +
        "PCS=2|ICCE=1|CFIT=002A|ZOP_TRACE=1|OXIL_DEBUG=1|USE_DIRODI=2|passwd=hush|"
-       "GRT_DATA=/H/r/P/hush");
+       "PASSWD hush|PASSWD:hush|PASSWD hush=|GRT_DATA=/H/r/P/hush");
   EXPECT_EQ(info.partner_char_size, u'2');
   EXPECT_EQ(info.conversion_errors, u'X');
   EXPECT_EQ(shown(info.replacement), "2a");
