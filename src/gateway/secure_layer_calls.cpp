@@ -29,7 +29,10 @@ u32 start_secure_layer(const VEM_UC* call, const VEM_UC* library, bool as_initia
   const SecureLayerGuard guard;
   if (is_started) return CM_OK;
   // Always, so that the library of a start that has failed is not tried again unasked.
-  if (!qap.initialised) QapSetParamU(QAP_PARAM_LIBRARY, library != nullptr ? library : u"", 0);
+  {
+    const platform::LockGuard layer(qap_lock);
+    if (!qap.initialised) QapSetParamU(QAP_PARAM_LIBRARY, library != nullptr ? library : u"", 0);
+  }
   u8 is_available = 0;
   const i32 code = QapInit(as_initiator ? QAP_PROGRAM_CLIENT : QAP_PROGRAM_PLAIN, nullptr,
                            &is_available, nullptr);

@@ -17,9 +17,9 @@
 // The return line, from level 2 on and for every error. An error that nobody has captured is
 // captured here, with the first argument.
 void QapTraceReturn(QAP_HDL* session, const char* function, i32 code,
-                    std::initializer_list<QapArgument> arguments = {});
+                    std::initializer_list<QapArgument> arguments = {}) REQUIRES(qap_lock);
 
-class [[nodiscard]] QapCall {
+class [[nodiscard]] LOCK_HOLDER QapCall {
  public:
   enum Takes {
     kSession,           // QAPERR_BAD_QAP_HDL for anything else
@@ -33,14 +33,16 @@ class [[nodiscard]] QapCall {
   };
 
   // A session of an earlier start is refused with QAPERR_NO_SEC.
-  QapCall(const char* function, QAP_HDL* session, Takes takes, Needs needs = kActive);
+  QapCall(const char* function, QAP_HDL* session, Takes takes, Needs needs = kActive)
+      ACQUIRES(qap_lock);
+  ~QapCall() RELEASES() = default;
 
   // Not QAP_OK: the call ends with this code, and whatever it has to trace is written.
   i32 refusal() const { return refusal_; }
   QAP_HDL* session() const { return session_; }
 
   // Answers the code.
-  i32 finish(i32 code, std::initializer_list<QapArgument> arguments = {}) const {
+  i32 finish(i32 code, std::initializer_list<QapArgument> arguments = {}) const REQUIRES(qap_lock) {
     if (code != QAP_OK || trace::is_on(2)) [[unlikely]] {
       QapTraceReturn(session_, function_, code, arguments);
     }

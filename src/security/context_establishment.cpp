@@ -12,7 +12,7 @@ constexpr char kTraceModule[] = "qapxxall";
 constexpr char kEstablish[] = "QapPEstablishContext";
 constexpr u8 kFirstVersionWithRefresh = 2;
 
-u32 requested_flags(const QAP_HDL& session) {
+u32 requested_flags(const QAP_HDL& session) REQUIRES(qap_lock) {
   const QapAdapterInfo& adapter = qap.adapter->info;
   u32 flags = GSS_C_SEQUENCE_FLAG | GSS_C_CONF_FLAG | GSS_C_INTEG_FLAG;
   if (adapter.mutual_authentication != 0 && session.auth_type != 0) flags |= GSS_C_MUTUAL_FLAG;
@@ -20,7 +20,8 @@ u32 requested_flags(const QAP_HDL& session) {
   return flags;
 }
 
-GssStatus take_step(QAP_HDL* session, QapBytes input, GssBuffer* output, u32* granted) {
+GssStatus take_step(QAP_HDL* session, QapBytes input, GssBuffer* output, u32* granted)
+    REQUIRES(qap_lock) {
   const gss_buffer_desc token = gss_buffer_of(input);
   u32 lifetime = 0;
   if (session->role == QAP_INITIATE) {
@@ -34,7 +35,7 @@ GssStatus take_step(QAP_HDL* session, QapBytes input, GssBuffer* output, u32* gr
                                   &lifetime, nullptr);
 }
 
-i32 report_refusal(QAP_HDL* session, GssStatus status) {
+i32 report_refusal(QAP_HDL* session, GssStatus status) REQUIRES(qap_lock) {
   constexpr char kText[] = "Unable to establish the security context";
   if (session->role == QAP_INITIATE) {
     const char* const target = session->peer_name.text;
@@ -59,7 +60,7 @@ void place_watermark(QAP_HDL* session, u32 lifetime) {
   if (session->peer_version < kFirstVersionWithRefresh) session->refresh_watermark = -1;
 }
 
-i32 take_source(QAP_HDL* session, bool is_refresh) {
+i32 take_source(QAP_HDL* session, bool is_refresh) REQUIRES(qap_lock) {
   if (session->gss_name.get() == nullptr) return QAPERR_AUTH_FAILED;
   QapNameRec source;
   if (const i32 code = QapPExportGSSName(session, &session->gss_name, &source, true, true)) {
@@ -83,7 +84,7 @@ i32 take_source(QAP_HDL* session, bool is_refresh) {
   return code;
 }
 
-i32 take_features(QAP_HDL* session, u32 granted) {
+i32 take_features(QAP_HDL* session, u32 granted) REQUIRES(qap_lock) {
   session->integrity_available = (granted & GSS_C_INTEG_FLAG) != 0;
   session->privacy_available = (granted & GSS_C_CONF_FLAG) != 0;
   session->context_qop = session->privacy_available     ? QAP_QOP_PRIVACY
@@ -97,7 +98,7 @@ i32 take_features(QAP_HDL* session, u32 granted) {
   return (granted & needed) == needed ? QAP_OK : QAPERR_MISSING_FEATURE;
 }
 
-i32 complete(QAP_HDL* session, u32 granted) {
+i32 complete(QAP_HDL* session, u32 granted) REQUIRES(qap_lock) {
   const bool is_refresh = (std::exchange(session->frame_flags, 0) & kQapRefreshFlag) != 0;
   session->state = QAP_STATE_ESTABLISHED;
   u32 lifetime = 0;

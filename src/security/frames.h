@@ -75,7 +75,7 @@ struct QapParsedFrame {
 // Replaces the buffer's content with one frame; a failure leaves it. The session adds its own flags
 // and, where they belong, its limits of protection. Fields may be null.
 i32 MakeFrame(QAP_HDL* session, QapBytes token, QapBytes data, u32 type, u16 flags,
-              const QapFields* fields, QapBuf* buffer);
+              const QapFields* fields, QapBuf* buffer) REQUIRES(qap_lock);
 
 // Reads the first frame of the input: 0 or QAPERR_INVALID_FRAME.
 i32 UnFrame(QAP_HDL* session, QapBytes input, QapParsedFrame* frame);
@@ -98,7 +98,7 @@ bool QapPCheckFrame(u32 type, std::size_t token_length, std::size_t data_length)
 const char* QapPFrameTypeName(u32 type);  // "INIT"
 
 // Makes room for so many bytes and what a frame adds to them. Without `keep` the content may go.
-i32 QapPBufReserve(QapBuf* buffer, u64 size, bool keep);
+i32 QapPBufReserve(QapBuf* buffer, u64 size, bool keep) REQUIRES(qap_lock);
 inline QapBytes bytes_of(const QapBuf& buffer) { return {buffer.bytes.get(), buffer.used}; }
 
 // ---- Texts in frames: printable ASCII ----------------------------------------------------------

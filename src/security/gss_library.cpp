@@ -20,7 +20,7 @@ constexpr u32 kSlot = 0;
 using AdapterEntry = int (*)(QapAdapterInfo* info, std::size_t size, u32 slot);
 
 // Null when the library has none.
-void* function_named(const char* prefix, const char* name) {
+void* function_named(const char* prefix, const char* name) REQUIRES(qap_lock) {
   char whole[64];
   VEM_UC whole16[64];
   snprintfTrunc(whole, sizeof whole, "%s%s", prefix, name);
@@ -37,7 +37,8 @@ struct FunctionRow {
 enum Need { kOptional, kRequired };
 
 // Whether the library has them all.
-bool QapIResolveFunctions(const char* prefix, Need need, std::initializer_list<FunctionRow> rows) {
+bool QapIResolveFunctions(const char* prefix, Need need, std::initializer_list<FunctionRow> rows)
+    REQUIRES(qap_lock) {
   bool complete = true;
   for (const FunctionRow& row : rows) {
     void* const address = function_named(prefix, row.name);
@@ -53,9 +54,8 @@ bool QapIResolveFunctions(const char* prefix, Need need, std::initializer_list<F
 
 enum Version { kIncomplete, kVersion1, kVersion2 };
 
-Version resolve_all(const char* prefix, bool strict, GssFunctions& f) {
-#define ROW(name) \
-  { #name, &f.name.address }
+Version resolve_all(const char* prefix, bool strict, GssFunctions& f) REQUIRES(qap_lock) {
+#define ROW(name) {#name, &f.name.address}
   const bool has_basics = QapIResolveFunctions(prefix, kRequired,
                                                {ROW(acquire_cred),
                                                 ROW(release_cred),
@@ -121,7 +121,8 @@ i32 ask_own_adapter(AdapterEntry entry, QapAdapter* adapter) {
   return QAP_OK;
 }
 
-i32 choose_mechanism(const char* name, bool has_own_adapter, QapAdapter* adapter) {
+i32 choose_mechanism(const char* name, bool has_own_adapter, QapAdapter* adapter)
+    REQUIRES(qap_lock) {
   if (const GssStatus status = gss().indicate_mechs(&adapter->mechanisms); !status.complete()) {
     QAP_TRACE_ERROR("%s(): gss_indicate_mechs() failed\n", kLoader);
     QapPErrFunc(nullptr, adapter, QAPERR_INIT, kLoader, "gss_indicate_mechs", status,
@@ -147,7 +148,7 @@ i32 choose_mechanism(const char* name, bool has_own_adapter, QapAdapter* adapter
   return QAP_OK;
 }
 
-void take_over_info(QapAdapter* adapter) {
+void take_over_info(QapAdapter* adapter) REQUIRES(qap_lock) {
   const QapAdapterInfo& info = adapter->info;
   adapter->max_qop = info.privacy     ? QAP_QOP_PRIVACY
                      : info.integrity ? QAP_QOP_INTEGRITY
@@ -161,7 +162,7 @@ void take_over_info(QapAdapter* adapter) {
   qap.max_token_overhead = std::max(qap.max_token_overhead, info.token_overhead);
 }
 
-i32 load(const char* name, bool strict, QapAdapter* adapter) {
+i32 load(const char* name, bool strict, QapAdapter* adapter) REQUIRES(qap_lock) {
   if (const i32 code = open_library(name, adapter)) return code;
   const auto entry = reinterpret_cast<AdapterEntry>(function_named("", "vemqap_init_adapter"));
   const Version version = resolve_all(entry != nullptr ? "vemgss_" : "gss_", strict, adapter->gss);

@@ -4,11 +4,11 @@
 // gss_... names, for which a built-in adapter is chosen. Under the layer's lock.
 #pragma once
 
-#include "platform/types.h"
+#include "security/security_records.h"
 
 // A strict check also demands the export and import of contexts. The slot stays empty after a
 // failure, and when the adapter asks to be ignored, which is none.
-i32 QapPDLInit(const char* library_name, bool strict);
+i32 QapPDLInit(const char* library_name, bool strict) REQUIRES(qap_lock);
 
 // Releases what the adapter holds, then the library. The slot may be empty.
-void unload_gss_library();
+void unload_gss_library() REQUIRES(qap_lock);

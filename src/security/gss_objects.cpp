@@ -15,12 +15,13 @@ struct ReleaseTexts {
 };
 
 void trace_failure(const ReleaseTexts& texts, u32 line, GssStatus status,
-                   const QapArgument& argument) {
+                   const QapArgument& argument) REQUIRES(qap_lock) {
   QapPErrFunc(nullptr, qap.adapter, QAPERR_PLAUSI, texts.function, texts.gss_call, status,
               texts.description, argument, "qapxx*", line, QAP_ERR_TRACE);
 }
 
-void check_release(const ReleaseTexts& texts, u32 line, GssStatus status, const void* handle) {
+void check_release(const ReleaseTexts& texts, u32 line, GssStatus status, const void* handle)
+    REQUIRES(qap_lock) {
   if (status.complete()) return;
   char address[32];
   snprintfTrunc(address, sizeof address, "ptr: %p", handle);

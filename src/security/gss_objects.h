@@ -9,6 +9,7 @@
 #include <span>
 #include <utility>
 
+#include "platform/thread_safety.h"
 #include "security/gss_interface.h"
 
 // Changes whenever the layer stops. An object with an earlier number belongs to a library that has
@@ -16,10 +17,11 @@
 extern u32 qap_start_number;
 
 // Release the object, when there is one, and leave none. A failure is only traced, with the line.
-void QapPReleaseBuffer(u32 line, gss_buffer_desc* buffer);
-void QapPDeleteContext(u32 line, gss_ctx_id_t* context);
-void QapPReleaseName(u32 line, gss_name_t* name);
-void QapPReleaseCred(u32 line, gss_cred_id_t* credentials);
+// They need the layer's lock, but are called by destructors, where the compiler cannot see it.
+void QapPReleaseBuffer(u32 line, gss_buffer_desc* buffer) UNCHECKED_LOCKING;
+void QapPDeleteContext(u32 line, gss_ctx_id_t* context) UNCHECKED_LOCKING;
+void QapPReleaseName(u32 line, gss_name_t* name) UNCHECKED_LOCKING;
+void QapPReleaseCred(u32 line, gss_cred_id_t* credentials) UNCHECKED_LOCKING;
 
 inline bool is_none(const void* handle) { return handle == nullptr; }
 inline bool is_none(const gss_buffer_desc& buffer) {

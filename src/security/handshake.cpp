@@ -24,14 +24,14 @@ i32 end_on_failure(QAP_HDL* session, i32 code) {
   return code;
 }
 
-i32 send_bare(QAP_HDL* session, QAP_FRAME_T type, u16 flags = 0) {
+i32 send_bare(QAP_HDL* session, QAP_FRAME_T type, u16 flags = 0) REQUIRES(qap_lock) {
   return end_on_failure(session,
                         MakeFrame(session, {}, {}, type, flags, nullptr, &session->frame_buffer));
 }
 
 // `flags` are the session's from before the step that made the token: the last step clears them.
 i32 send_token(QAP_HDL* session, QAP_FRAME_T type, const GssBuffer& token, u16 flags,
-               const QapFields* fields = nullptr) {
+               const QapFields* fields = nullptr) REQUIRES(qap_lock) {
   return end_on_failure(
       session, MakeFrame(session, bytes_of(token.get()), as_bytes(qap.adapter->text), type, flags,
                          fields, &session->frame_buffer));
@@ -68,13 +68,13 @@ bool acknowledges_the_old_way(const QAP_HDL* session) {
 
 // Whether a partner with this side's watermark can have a reason to renew the context. Its clock
 // may differ, and Kerberos grants an acceptor five minutes more.
-bool nears_its_end(u32 context_left) {
+bool nears_its_end(u32 context_left) REQUIRES(qap_lock) {
   constexpr u32 kLeeway = 900;
   return context_left <= qap.refresh_watermark + kLeeway;
 }
 
 // ---- The initiator -----------------------------------------------------------------------------
-i32 send_first_init(QAP_HDL* session, QapSessionState state) {
+i32 send_first_init(QAP_HDL* session, QapSessionState state) REQUIRES(qap_lock) {
   session->state = state;
   const u16 flags = session->frame_flags;
   GssBuffer token;
@@ -89,7 +89,7 @@ i32 send_first_init(QAP_HDL* session, QapSessionState state) {
 }
 
 // Whether a new context would last so much longer that it is worth its price.
-bool is_worth_a_refresh(u64 context_left, u64 credentials_left) {
+bool is_worth_a_refresh(u64 context_left, u64 credentials_left) REQUIRES(qap_lock) {
   constexpr u64 kGain = 600, kLastGain = 300;
   return credentials_left == GSS_C_INDEFINITE ||
          (context_left < qap.refresh_watermark + kGain &&
@@ -97,7 +97,7 @@ bool is_worth_a_refresh(u64 context_left, u64 credentials_left) {
          (context_left <= kLastGain && credentials_left > context_left + kLastGain);
 }
 
-u32 lifetime_of_credentials(QAP_HDL* session) {
+u32 lifetime_of_credentials(QAP_HDL* session) REQUIRES(qap_lock) {
   u32 lifetime = 0;
   QapPCheckCred(session, GSS_C_INITIATE, &lifetime);
   return lifetime;
@@ -111,7 +111,7 @@ void follow_acceptors_limits(QAP_HDL* session, const QapParsedFrame& frame) {
             frame.qop.min, qop_name(frame.qop.min));
 }
 
-i32 take_start_request(QAP_HDL* session, const QapParsedFrame& frame) {
+i32 take_start_request(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock) {
   // An acceptor that has sent data has a context, and would ask for a refresh.
   if (session->last_received_qop != QAP_QOP_NONE) return unexpected(session, frame);
   follow_acceptors_limits(session, frame);
@@ -125,7 +125,7 @@ i32 take_start_request(QAP_HDL* session, const QapParsedFrame& frame) {
   return begin_handshake(session);
 }
 
-i32 take_refresh_request(QAP_HDL* session) {
+i32 take_refresh_request(QAP_HDL* session) REQUIRES(qap_lock) {
   if (session->state == QAP_STATE_INI_REFR) return QAP_OK;  // it has crossed the INIT
   u32 context_left = 0;
   if (const i32 code = QapPContextTime(session, &context_left)) return code;
@@ -144,7 +144,7 @@ i32 take_refresh_request(QAP_HDL* session) {
   return send_bare(session, FR_REJECTED, kQapRefreshFlag);
 }
 
-i32 take_init_request(QAP_HDL* session, const QapParsedFrame& frame) {
+i32 take_init_request(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock) {
   // A session that has failed stays so.
   if (session->role != QAP_INITIATE || session->state == QAP_STATE_ERROR) {
     return unexpected(session, frame);
@@ -153,7 +153,7 @@ i32 take_init_request(QAP_HDL* session, const QapParsedFrame& frame) {
   return frame.is_refresh() ? take_refresh_request(session) : take_start_request(session, frame);
 }
 
-i32 take_accept(QAP_HDL* session, const QapParsedFrame& frame) {
+i32 take_accept(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock) {
   if (session->state != (frame.is_refresh() ? QAP_STATE_INI_REFR : QAP_STATE_INITIATING)) {
     return unexpected(session, frame);
   }
@@ -175,7 +175,7 @@ i32 take_accept(QAP_HDL* session, const QapParsedFrame& frame) {
 }
 
 // ---- The acceptor ------------------------------------------------------------------------------
-i32 send_init_request(QAP_HDL* session) {
+i32 send_init_request(QAP_HDL* session) REQUIRES(qap_lock) {
   session->init_requested = true;
   return send_bare(session, FR_INIT_REQ);
 }
@@ -194,7 +194,7 @@ void follow_initiators_limits(QAP_HDL* session, const QapParsedFrame& frame) {
 }
 
 // Whether this is the one that the initiator asks for. A session without a name becomes it.
-i32 check_target(QAP_HDL* session, QapBytes key, bool* is_meant) {
+i32 check_target(QAP_HDL* session, QapBytes key, bool* is_meant) REQUIRES(qap_lock) {
   *is_meant = true;
   if (key.empty()) return QAP_OK;
   QapNameRec target;
@@ -226,7 +226,7 @@ i32 check_target(QAP_HDL* session, QapBytes key, bool* is_meant) {
 // The first INIT of any other connection of the same initiator passes for a refresh. Between two
 // exchanges that does no harm; within one, that connection would finish the message or get the
 // reply.
-i32 check_time_of_refresh(QAP_HDL* session, const QapParsedFrame& frame) {
+i32 check_time_of_refresh(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock) {
   if (session->state != QAP_STATE_ESTABLISHED || !session->partner_spoke_last) return QAP_OK;
   u32 context_left = 0;
   if (const i32 code = QapPContextTime(session, &context_left)) return code;
@@ -236,7 +236,7 @@ i32 check_time_of_refresh(QAP_HDL* session, const QapParsedFrame& frame) {
   return unexpected(session, frame);
 }
 
-i32 enter_accepting(QAP_HDL* session, const QapParsedFrame& frame) {
+i32 enter_accepting(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock) {
   if (frame.is_refresh() &&
       (session->state == QAP_STATE_ESTABLISHED || session->state == QAP_STATE_DO_ACC_REFR)) {
     if (const i32 code = check_time_of_refresh(session, frame)) return code;
@@ -254,7 +254,7 @@ i32 enter_accepting(QAP_HDL* session, const QapParsedFrame& frame) {
   return accepts ? QAP_OK : unexpected(session, frame);
 }
 
-i32 answer_token(QAP_HDL* session, QapBytes input) {
+i32 answer_token(QAP_HDL* session, QapBytes input) REQUIRES(qap_lock) {
   if (session->credentials.get() == nullptr) {
     const i32 code = QapPAcquireCred(session, session->own_name, GSS_C_ACCEPT, false,
                                      &session->credentials, nullptr);
@@ -275,7 +275,7 @@ i32 answer_token(QAP_HDL* session, QapBytes input) {
   return is_awaited ? send_bare(session, FR_ACCEPT_ACK) : QAP_OK;
 }
 
-i32 take_init(QAP_HDL* session, const QapParsedFrame& frame) {
+i32 take_init(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock) {
   if (session->role != QAP_ACCEPT) return unexpected(session, frame);
   if (const i32 code = enter_accepting(session, frame)) return code;
   take_adapter_text(session, frame);
@@ -323,7 +323,7 @@ i32 take_refusal(QAP_HDL* session, const QapParsedFrame& frame) {
   return is_due ? take_farewell(session, QAPERR_AUTH_FAILED) : unexpected(session, frame);
 }
 
-void lower_watermark(QAP_HDL* session, u32 lifetime) {
+void lower_watermark(QAP_HDL* session, u32 lifetime) REQUIRES(qap_lock) {
   if (lifetime == 0 || session->refresh_watermark == 0) {
     session->refresh_watermark = -1;  // one last try
     QAP_TRACE(3, "%s(): Security context expired\n", kFrameOut);

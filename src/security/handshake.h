@@ -20,14 +20,14 @@
 #include "security/frames.h"
 
 // The first frame of a session in one of the four DO_ states.
-i32 begin_handshake(QAP_HDL* session);
+i32 begin_handshake(QAP_HDL* session) REQUIRES(qap_lock);
 
 // Before an established session sends: puts it into a DO_ state when a refresh is due.
-i32 consider_refresh(QAP_HDL* session);
+i32 consider_refresh(QAP_HDL* session) REQUIRES(qap_lock);
 
 // Any frame but the data of an established session.
-i32 take_control_frame(QAP_HDL* session, const QapParsedFrame& frame);
+i32 take_control_frame(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock);
 
 // The only error that is ever sent is QAPERR_WRONG_TARGET. One that is received ends the session.
-i32 QapPMakeErrorFrame(QAP_HDL* session, i32 code, u16 flags, QapBuf* buffer);
-i32 QapPReceiveErrorFrame(QAP_HDL* session, const QapParsedFrame& frame);
+i32 QapPMakeErrorFrame(QAP_HDL* session, i32 code, u16 flags, QapBuf* buffer) REQUIRES(qap_lock);
+i32 QapPReceiveErrorFrame(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock);

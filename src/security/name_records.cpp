@@ -22,7 +22,7 @@ constexpr PrintableType kPrintableTypes[] = {
 
 // The first type that the adapter offers and whose letter and OID fit; QAP_NT_NONE without one.
 template <class Fits>
-QapNameType offered_type(Fits fits) {
+QapNameType offered_type(Fits fits) REQUIRES(qap_lock) {
   for (const auto [type, letter] : kPrintableTypes) {
     const gss_OID oid = qap.adapter->name_types[type];
     if (oid != nullptr && fits(letter, *oid)) return type;
@@ -37,7 +37,7 @@ std::string_view without_blanks(std::string_view text) {
 }
 
 // "p:name" or "p/mechanism:name"
-i32 parse_printable(std::string_view text, QapNameRec* record) {
+i32 parse_printable(std::string_view text, QapNameRec* record) REQUIRES(qap_lock) {
   if (text.size() < kQapNamePrefix) return QAPERR_BAD_NT_PREFIX;
   std::string_view name = text.substr(kQapNamePrefix);
   if (text[1] == '/' && !name.empty()) {
@@ -53,7 +53,7 @@ i32 parse_printable(std::string_view text, QapNameRec* record) {
   return QapPSetName(type, name.data(), name.size(), record);
 }
 
-i32 store_key(std::span<const u8> exported_name, QapNameRec* record) {
+i32 store_key(std::span<const u8> exported_name, QapNameRec* record) REQUIRES(qap_lock) {
   record->key_length = 0;
   if (exported_name.empty()) {
     QAP_TRACE_ERROR("%s(): setting an empty name? expect trouble!\n", "QapPSetName");
@@ -79,7 +79,7 @@ bool has_more_than_a_name(std::span<const u8> exported) {
   return end < exported.size();
 }
 
-GssStatus canonicalize(GssName* name) {
+GssStatus canonicalize(GssName* name) REQUIRES(qap_lock) {
   GssName canonical;
   const GssStatus status =
       gss().canonicalize_name(name->get(), qap.adapter->mechanism, canonical.out());

@@ -97,7 +97,7 @@ i32 set_own_name(const char* function, QAP_HDL* session, const QapArgument& name
   return call.finish(code, {name.in()});
 }
 
-i32 deliver_own_name(QAP_HDL* session, const auto& wanted) {
+i32 deliver_own_name(QAP_HDL* session, const auto& wanted) REQUIRES(qap_lock) {
   if (!wanted.prepare()) return QAPERR_FUNC_ARGS;
   QapNameRec& own = session->own_name;
   if (!own.has_text() || !own.has_key()) {
@@ -141,7 +141,8 @@ i32 deliver_peer_name(const char* function, const QAP_HDL& session, bool is_know
   return session.state < QAP_STATE_ESTABLISHED ? QAPERR_TRY_LATER : QAPERR_NOT_AVAIL;
 }
 
-i32 convert(const void* input, u32 length, bool is_key, QapNameRec* record, const auto& wanted) {
+i32 convert(const void* input, u32 length, bool is_key, QapNameRec* record, const auto& wanted)
+    REQUIRES(qap_lock) {
   const bool has_input = input != nullptr && (!is_key || length != 0);
   if (!wanted.prepare() || !has_input) return QAPERR_FUNC_ARGS;
   const i32 code = QapPSetNewName(default_session(), record, input, length, is_key);

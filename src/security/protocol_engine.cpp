@@ -26,12 +26,12 @@ i32 report_failure(QAP_HDL* session, const char* function, const char* gss_call,
                            QapArgument::user_data("input data", input));
 }
 
-bool passes_unprotected(const QAP_HDL* session) {
+bool passes_unprotected(const QAP_HDL* session) REQUIRES(qap_lock) {
   return !qap.active || session->state == QAP_STATE_NONE;
 }
 
 // ---- Output ------------------------------------------------------------------------------------
-i32 send_signed(QAP_HDL* session, QapBytes data) {
+i32 send_signed(QAP_HDL* session, QapBytes data) REQUIRES(qap_lock) {
   const gss_buffer_desc input = gss_buffer_of(data);
   GssBuffer token;
   const GssStatus status =
@@ -44,7 +44,7 @@ i32 send_signed(QAP_HDL* session, QapBytes data) {
                    &session->frame_buffer);
 }
 
-i32 send_encrypted(QAP_HDL* session, QapBytes data) {
+i32 send_encrypted(QAP_HDL* session, QapBytes data) REQUIRES(qap_lock) {
   const gss_buffer_desc input = gss_buffer_of(data);
   GssBuffer token;
   int is_encrypted = 0;
@@ -60,7 +60,7 @@ i32 send_encrypted(QAP_HDL* session, QapBytes data) {
                    &session->frame_buffer);
 }
 
-i32 send_data(QAP_HDL* session, QapBytes data) {
+i32 send_data(QAP_HDL* session, QapBytes data) REQUIRES(qap_lock) {
   switch (session->qop.use) {
     case QAP_QOP_OPEN:
       return MakeFrame(session, {}, data, FR_DATA_OPEN, 0, nullptr, &session->frame_buffer);
@@ -73,7 +73,7 @@ i32 send_data(QAP_HDL* session, QapBytes data) {
   }
 }
 
-i32 send_established(QAP_HDL* session, QapBytes data, bool* is_taken) {
+i32 send_established(QAP_HDL* session, QapBytes data, bool* is_taken) REQUIRES(qap_lock) {
   if (!data.empty()) {
     if (session->role == QAP_INITIATE && session->last_received_qop == QAP_QOP_NONE &&
         session->peer_version >= kFirstVersionThatFollows) {
@@ -89,7 +89,7 @@ i32 send_established(QAP_HDL* session, QapBytes data, bool* is_taken) {
 }
 
 // Leaves the next frame, if there is one, in the session's frame buffer.
-i32 QapPFrameOut(QAP_HDL* session, QapBytes data, bool* is_taken) {
+i32 QapPFrameOut(QAP_HDL* session, QapBytes data, bool* is_taken) REQUIRES(qap_lock) {
   QAP_TRACE(3, "  ->> %s(): state=%s, role=%s, p_in->len=%d\n", __func__,
             state_name(session->state), role_name(session->role), static_cast<u32>(data.size()));
   switch (session->state) {
@@ -108,7 +108,8 @@ i32 QapPFrameOut(QAP_HDL* session, QapBytes data, bool* is_taken) {
   }
 }
 
-i32 process_output(QAP_HDL* session, QapBytes data, bool* is_taken, QapBytes* output) {
+i32 process_output(QAP_HDL* session, QapBytes data, bool* is_taken, QapBytes* output)
+    REQUIRES(qap_lock) {
   if (passes_unprotected(session)) {
     *is_taken = true;
     *output = data;
@@ -122,7 +123,7 @@ i32 process_output(QAP_HDL* session, QapBytes data, bool* is_taken, QapBytes* ou
 }
 
 // ---- Input -------------------------------------------------------------------------------------
-i32 check_signature(QAP_HDL* session, const QapParsedFrame& frame) {
+i32 check_signature(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock) {
   const gss_buffer_desc data = gss_buffer_of(frame.data);
   const gss_buffer_desc token = gss_buffer_of(frame.token);
   u32 qop = 0;
@@ -132,7 +133,7 @@ i32 check_signature(QAP_HDL* session, const QapParsedFrame& frame) {
                         "Integrity check on data failed", frame.whole);
 }
 
-i32 decrypt(QAP_HDL* session, const QapParsedFrame& frame) {
+i32 decrypt(QAP_HDL* session, const QapParsedFrame& frame) REQUIRES(qap_lock) {
   const gss_buffer_desc token = gss_buffer_of(frame.token);
   int was_encrypted = 0;
   u32 qop = 0;
@@ -158,7 +159,7 @@ void follow_first_data(QAP_HDL* session, i32 level) {
   QAP_TRACE(2, "  %s(): adjusting QOP to %u (%s)\n", kFrameIn, level, qop_name(level));
 }
 
-i32 take_data(QAP_HDL* session, const QapParsedFrame& frame, QapBytes* data) {
+i32 take_data(QAP_HDL* session, const QapParsedFrame& frame, QapBytes* data) REQUIRES(qap_lock) {
   const i32 level = QAP_QOP_OPEN + static_cast<i32>(frame.type - FR_DATA_OPEN);
   session->unwrapped.reset();
   const i32 code = level == QAP_QOP_PRIVACY     ? decrypt(session, frame)
@@ -175,7 +176,7 @@ i32 take_data(QAP_HDL* session, const QapParsedFrame& frame, QapBytes* data) {
 }
 
 // Takes the first frame off the input. An answer is left in the session's frame buffer.
-i32 QapPFrameIn(QAP_HDL* session, QapBytes* input, QapBytes* data) {
+i32 QapPFrameIn(QAP_HDL* session, QapBytes* input, QapBytes* data) REQUIRES(qap_lock) {
   QAP_TRACE(3, "  ->> %s(): state=%s, role=%s, p_in->used=%d\n", __func__,
             state_name(session->state), role_name(session->role), static_cast<u32>(input->size()));
   if (session->state == QAP_STATE_DEAD) return QAPERR_DEAD;
@@ -203,7 +204,7 @@ void join(QAP_HDL* session, QapBytes data) {
 
 // A gateway may hand several frames over at once. Their data is joined; of their answers only one
 // can go back, which is the first.
-i32 take_further_frames(QAP_HDL* session, QapBytes input, QapBytes* data) {
+i32 take_further_frames(QAP_HDL* session, QapBytes input, QapBytes* data) REQUIRES(qap_lock) {
   session->joined.used = 0;
   // No frame has more data than bytes.
   i32 code = QapPBufReserve(&session->joined, data->size() + input.size(), false);
@@ -228,7 +229,8 @@ i32 take_further_frames(QAP_HDL* session, QapBytes input, QapBytes* data) {
   return code;
 }
 
-i32 process_input(QAP_HDL* session, QapBytes input, QapBytes* data, QapBytes* answer) {
+i32 process_input(QAP_HDL* session, QapBytes input, QapBytes* data, QapBytes* answer)
+    REQUIRES(qap_lock) {
   if (passes_unprotected(session)) {
     *data = input;
     return QAP_OK;

@@ -68,7 +68,7 @@ void trace_library_name(const LibraryName& name, bool trace_defaults) {
 }
 
 // The default session, with the configured limits as far as the adapter reaches.
-std::unique_ptr<QAP_HDL> QapIInit(i32 trace_level) {
+std::unique_ptr<QAP_HDL> QapIInit(i32 trace_level) REQUIRES(qap_lock) {
   const QapAdapter& adapter = *qap.adapter;
   const auto within_reach = [&](const char* limit, i32 level) {
     if (level <= adapter.max_qop) return level;
@@ -85,7 +85,8 @@ std::unique_ptr<QAP_HDL> QapIInit(i32 trace_level) {
   return session;
 }
 
-i32 set_identity(const QapParameters& parameters, const char* key, QAP_HDL* session) {
+i32 set_identity(const QapParameters& parameters, const char* key, QAP_HDL* session)
+    REQUIRES(qap_lock) {
   const QapParameter identity = parameters.QapIProfileParam(key, "void");
   if (!identity.found) {
     QAP_TRACE_ERROR("%s(): Missing profile paramter \"%s/%s\"\n", kStart, "qap", key);
@@ -98,7 +99,7 @@ i32 set_identity(const QapParameters& parameters, const char* key, QAP_HDL* sess
   return code;
 }
 
-i32 test_credentials(gss_cred_usage_t usage, QAP_HDL* session) {
+i32 test_credentials(gss_cred_usage_t usage, QAP_HDL* session) REQUIRES(qap_lock) {
   const char* const kind = usage == GSS_C_ACCEPT ? "Accepting" : "Initiating";
   u32 lifetime = 0;
   const i32 code = QapPNameFromCred(session, &session->own_name, usage, &lifetime);
@@ -111,7 +112,8 @@ i32 test_credentials(gss_cred_usage_t usage, QAP_HDL* session) {
   return code;
 }
 
-i32 establish_identity(const Program& program, const QapParameters& parameters, QAP_HDL* session) {
+i32 establish_identity(const Program& program, const QapParameters& parameters, QAP_HDL* session)
+    REQUIRES(qap_lock) {
   if (program.identity != nullptr) {
     if (const i32 code = set_identity(parameters, program.identity, session)) return code;
   }
@@ -122,35 +124,37 @@ i32 establish_identity(const Program& program, const QapParameters& parameters, 
 }
 
 // Without an error and without an adapter, the layer is to stay inactive.
-i32 start(const Program& program, const char* ini_file) try {
-  const bool plain = qap.program_type == QAP_PROGRAM_PLAIN;
-  read_security_environment();
-  const QapParameters parameters(ini_file);
-  if (!plain) {
-    if (ini_file != nullptr) {
-      QAP_TRACE(1, "%s(): Reading configuration from '%s'.\n", kStart, ini_file);
+i32 start(const Program& program, const char* ini_file) REQUIRES(qap_lock) {
+  try {
+    const bool plain = qap.program_type == QAP_PROGRAM_PLAIN;
+    read_security_environment();
+    const QapParameters parameters(ini_file);
+    if (!plain) {
+      if (ini_file != nullptr) {
+        QAP_TRACE(1, "%s(): Reading configuration from '%s'.\n", kStart, ini_file);
+      }
+      if (program.has(kMustBeEnabled) && !is_enabled(parameters)) return QAP_OK;
+      read_protection_limits(parameters, program.has(kTracesDefaults));
     }
-    if (program.has(kMustBeEnabled) && !is_enabled(parameters)) return QAP_OK;
-    read_protection_limits(parameters, program.has(kTracesDefaults));
+    const LibraryName& library = QapIGssapiLibName(parameters);
+    trace_library_name(library, program.has(kTracesDefaults));
+    const i32 code = QapPDLInit(library.text, program.has(kMovesContexts));
+    if (qap.adapter == nullptr) return code;
+    qap.adapter->default_session = QapIInit(plain ? 2 : 1);
+    return establish_identity(program, parameters, default_session());
+  } catch (const std::bad_alloc&) {
+    return QAPERR_NO_RESOURCE;
   }
-  const LibraryName& library = QapIGssapiLibName(parameters);
-  trace_library_name(library, program.has(kTracesDefaults));
-  const i32 code = QapPDLInit(library.text, program.has(kMovesContexts));
-  if (qap.adapter == nullptr) return code;
-  qap.adapter->default_session = QapIInit(plain ? 2 : 1);
-  return establish_identity(program, parameters, default_session());
-} catch (const std::bad_alloc&) {
-  return QAPERR_NO_RESOURCE;
 }
 
-void stop() {
+void stop() REQUIRES(qap_lock) {
   release_exported_contexts();
   unload_gss_library();
   ++qap_start_number;
   qap.initialised = qap.active = false;
 }
 
-i32 start_once(i32 program_type, const char* ini_file) {
+i32 start_once(i32 program_type, const char* ini_file) REQUIRES(qap_lock) {
   if (qap.initialised) {
     QAP_TRACE(3, "%s(): already initialized, ignoring this call\n", kStart);
     return QAP_OK;
@@ -166,22 +170,24 @@ i32 start_once(i32 program_type, const char* ini_file) {
   return code;
 }
 
-i32 get_parameter(i32 type, const void** value, u32* length) try {
-  if (value == nullptr) return QAPERR_FUNC_ARGS;
-  u32 number = 0;
-  if (type == QAP_PARAM_LIBRARY) {
-    *value = QapIGssapiLibName(QapParameters(nullptr)).text;
-  } else if (type == QAP_PARAM_ADAPTER) {
-    if (!qap.active) return qap.initialised ? QAPERR_NO_SEC : QAPERR_INIT_FIRST;
-    *value = qap.adapter->short_name;
-    number = qap.adapter->info.id;
-  } else {
-    return QAPERR_UNKNOWN_PARAM;
+i32 get_parameter(i32 type, const void** value, u32* length) REQUIRES(qap_lock) {
+  try {
+    if (value == nullptr) return QAPERR_FUNC_ARGS;
+    u32 number = 0;
+    if (type == QAP_PARAM_LIBRARY) {
+      *value = QapIGssapiLibName(QapParameters(nullptr)).text;
+    } else if (type == QAP_PARAM_ADAPTER) {
+      if (!qap.active) return qap.initialised ? QAPERR_NO_SEC : QAPERR_INIT_FIRST;
+      *value = qap.adapter->short_name;
+      number = qap.adapter->info.id;
+    } else {
+      return QAPERR_UNKNOWN_PARAM;
+    }
+    if (length != nullptr) *length = number;
+    return QAP_OK;
+  } catch (const std::bad_alloc&) {
+    return QAPERR_NO_RESOURCE;
   }
-  if (length != nullptr) *length = number;
-  return QAP_OK;
-} catch (const std::bad_alloc&) {
-  return QAPERR_NO_RESOURCE;
 }
 
 }  // namespace

@@ -22,8 +22,7 @@ struct CodeRow {
   const char* text;
 };
 
-#define CODE(name, text) \
-  { name, #name, text }
+#define CODE(name, text) {name, #name, text}
 constexpr CodeRow kCodes[] = {
     {QAP_OK, "VEM_O_K", nullptr},
     CODE(QAPERR_INIT, "Resource problem or gssapi library invalid/missing"),
@@ -93,7 +92,7 @@ OM_uint32 telling_part(OM_uint32 major) {
 
 // Writes the library's words for one status into the record.
 void display_status(const QapAdapter& adapter, gss_status_type_t kind, OM_uint32 status,
-                    QapErrRec* record) {
+                    QapErrRec* record) REQUIRES(qap_lock) {
   const bool major = kind == GSS_C_GSS_CODE;
   const char* const which = major ? "maj" : "min";
   char* const text = major ? record->major_text : record->minor_text;
@@ -237,7 +236,8 @@ bool QapGetErrorText(QAP_HDL* session, i32 number, char* buffer, u32 size) {
 
 void QapPErrFunc(QAP_HDL* session, const QapAdapter* adapter, i32 code, const char* function,
                  const char* gss_call, GssStatus status, const char* description,
-                 const QapArgument& argument, const char* module, u32 line, u32 flags) {
+                 const QapArgument& argument, const char* module, u32 line, u32 flags)
+    REQUIRES(qap_lock) {
   QapErrRec error = {.function = or_empty(function),
                      .module = or_empty(module),
                      .gss_call = or_empty(gss_call),
@@ -267,7 +267,7 @@ void QapPErrFunc(QAP_HDL* session, const QapAdapter* adapter, i32 code, const ch
 
 i32 capture_gss_error(QAP_HDL* session, i32 code, const char* function, const char* gss_call,
                       GssStatus status, const char* description, const QapArgument& argument,
-                      u32 flags, std::source_location where) {
+                      u32 flags, std::source_location where) REQUIRES(qap_lock) {
   QapPErrFunc(session, qap.adapter, code, function, gss_call, status, description, argument,
               kTraceModule, where.line(), flags);
   return code;

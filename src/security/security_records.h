@@ -273,26 +273,26 @@ struct QapProcess {
   QapAdapter* adapter = nullptr;  // the one slot, number 0
 };
 
-extern QapProcess qap;
-// Guards all of the layer: the state above, every session, and the calls of the GSS-API library.
+// Guards all of the layer: the state below, every session, and the calls of the GSS-API library.
 extern platform::Lock qap_lock;
+extern QapProcess qap GUARDED_BY(qap_lock);
 
 // The mark of the thread that is ending the process. The library is about to take itself down, and
 // may abort when it is called then, so from now on it has no functions for the other threads.
 inline constinit std::atomic<void*> qap_ending_thread = nullptr;
 
-inline const GssFunctions& gss(const QapAdapter& adapter) {
+inline const GssFunctions& gss(const QapAdapter& adapter) REQUIRES(qap_lock) {
   static constexpr GssFunctions kNone;
   const void* const ending = qap_ending_thread.load(std::memory_order_relaxed);
   return ending == nullptr || ending == platform::thread_mark() ? adapter.gss : kNone;
 }
 // While an adapter is loaded.
-inline const GssFunctions& gss() { return gss(*qap.adapter); }
+inline const GssFunctions& gss() REQUIRES(qap_lock) { return gss(*qap.adapter); }
 
 inline bool is_session(const QAP_HDL* session) {
   return session != nullptr && session->magic == kQapSessionMagic;
 }
 // Null while no adapter is loaded.
-inline QAP_HDL* default_session() {
+inline QAP_HDL* default_session() REQUIRES(qap_lock) {
   return qap.adapter != nullptr ? qap.adapter->default_session.get() : nullptr;
 }

@@ -37,7 +37,7 @@ const char* level_name(i32 level) {
   return kNames[level];
 }
 
-void read_lifetimes() {
+void read_lifetimes() REQUIRES(qap_lock) {
   qap.refresh_watermark = std::clamp(number_from_environment("QAP_REF_WATERMARK", 0),
                                      kQapLowestWatermark, kHighestWatermark);
   QAP_TRACE(2, "%s(): security context refresh watermark at %s\n", kStart,

@@ -28,9 +28,10 @@ class QapParameters {
 
 // Into the state of the process: the refresh watermark, the lifetime of contexts, and the QOP
 // limits as they are when no parameter changes them.
-void read_security_environment();
+void read_security_environment() REQUIRES(qap_lock);
 // Changes these limits. Missing parameters are traced only when asked for.
-void read_protection_limits(const QapParameters& parameters, bool trace_defaults);
+void read_protection_limits(const QapParameters& parameters, bool trace_defaults)
+    REQUIRES(qap_lock);
 
 // ---- The name of the GSS-API library -----------------------------------------------------------
 // Later ones win.
@@ -42,9 +43,9 @@ struct LibraryName {
 };
 
 // Chosen at the first call, and kept for the process.
-const LibraryName& QapIGssapiLibName(const QapParameters& parameters);
+const LibraryName& QapIGssapiLibName(const QapParameters& parameters) REQUIRES(qap_lock);
 // Null or empty: it is to be chosen anew. QAPERR_NO_RESOURCE for one that is too long.
-i32 QapISetGssapiLibName(const char* name);
+i32 QapISetGssapiLibName(const char* name) REQUIRES(qap_lock);
 const char* source_name(LibrarySource source);
 
 // A terminated copy of at most so many bytes, or below 1 of the whole text. Null without memory.

@@ -102,7 +102,7 @@ void assign(char (&to)[N], const char (&from)[N]) {
   std::string_view(from, strnlen(from, N - 1)).copy(to, N);  // onto zeros
 }
 
-bool makes_sense(const Image& image) {
+bool makes_sense(const Image& image) REQUIRES(qap_lock) {
   const auto fits = [](const NameImage& name) {
     return name.key_length < kQapAclKeySize && name.type < kQapNameTypes &&
            (name.key_length == 0 || name.key_length >= kQapNamePrefix);
@@ -176,7 +176,7 @@ bool is_bound(const QAP_HDL& session) {
   return session.context.get() != nullptr || session.credentials.get() != nullptr;
 }
 
-i32 take_context_out(QAP_HDL* session, GssBuffer* token) {
+i32 take_context_out(QAP_HDL* session, GssBuffer* token) REQUIRES(qap_lock) {
   if (session->context.get() == nullptr || !session->context_may_move) return QAP_OK;
   const GssStatus status = gss().export_sec_context(session->context.in_out(), token->out());
   if (!status.complete()) {
@@ -194,7 +194,7 @@ i32 take_context_out(QAP_HDL* session, GssBuffer* token) {
 }
 
 // After the failure `code`.
-i32 put_context_back(QAP_HDL* session, const GssBuffer& token, i32 code) {
+i32 put_context_back(QAP_HDL* session, const GssBuffer& token, i32 code) REQUIRES(qap_lock) {
   if (token.get().length == 0) return code;
   const GssStatus status = gss().import_sec_context(&token.get(), session->context.out());
   if (status.complete()) return code;
@@ -217,7 +217,7 @@ struct Target {
   }
 };
 
-i32 find_room(const Target& target, u64 length, u8** room) {
+i32 find_room(const Target& target, u64 length, u8** room) REQUIRES(qap_lock) {
   if (target.pointer != nullptr) {
     const i32 code = QapPBufReserve(&exports->last, length, false);
     *room = exports->last.bytes.get();
@@ -230,7 +230,7 @@ i32 find_room(const Target& target, u64 length, u8** room) {
   return QAPERR_BUFFER_TOO_SMALL;
 }
 
-i32 write_out(QAP_HDL* session, const Target& target, Image* image) {
+i32 write_out(QAP_HDL* session, const Target& target, Image* image) REQUIRES(qap_lock) {
   QapPSessionCleanup(session, !is_under_way(session->state), true);
   GssBuffer token;
   if (const i32 code = take_context_out(session, &token)) return code;
@@ -260,7 +260,8 @@ i32 write_out(QAP_HDL* session, const Target& target, Image* image) {
   return QAP_OK;
 }
 
-i32 QapIExportContext(QAP_HDL** session, const Target& target, u8* fix_proc) {
+// Two calls inside one another: the inner one checks the session that the outer one must not see.
+i32 QapIExportContext(QAP_HDL** session, const Target& target, u8* fix_proc) UNCHECKED_LOCKING {
   const QapCall outer(kExport, nullptr, QapCall::kNoSession);
   if (outer.refusal() != QAP_OK) return outer.refusal();
   if (session == nullptr || fix_proc == nullptr) return outer.finish(QAPERR_FUNC_ARGS);
@@ -281,7 +282,7 @@ i32 QapIExportContext(QAP_HDL** session, const Target& target, u8* fix_proc) {
 }
 
 // ---- Import ------------------------------------------------------------------------------------
-i32 read_image(QapBytes bytes, Image* image) {
+i32 read_image(QapBytes bytes, Image* image) REQUIRES(qap_lock) {
   const u32 length = static_cast<u32>(bytes.size());
   if (length < sizeof(Image)) {
     QAP_TRACE_ERROR("%s(): context_len=%u < sizeof(QAP_HDL)=%u !\n", kImport, length,
@@ -310,7 +311,7 @@ i32 read_image(QapBytes bytes, Image* image) {
   return QAPERR_INTERNAL;
 }
 
-i32 read_in(QapBytes bytes, Image* image, QAP_HDL** result) {
+i32 read_in(QapBytes bytes, Image* image, QAP_HDL** result) REQUIRES(qap_lock) {
   if (const i32 code = read_image(bytes, image)) return code;
   std::unique_ptr<QAP_HDL> session(new (std::nothrow) QAP_HDL);
   if (session == nullptr) return no_memory(sizeof(QAP_HDL));

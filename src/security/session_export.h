@@ -21,4 +21,4 @@ i32 QapQueryFixProcess(QAP_HDL* session, u8* fix_process);
 
 // For QapDone, under the lock and before it unloads: the last export, and whatever is bound to the
 // process and was never imported again.
-void release_exported_contexts();
+void release_exported_contexts() REQUIRES(qap_lock);

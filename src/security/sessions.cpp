@@ -15,7 +15,7 @@ namespace {
 
 constexpr u32 kUsualDataLength = 3500;
 
-i32 create(QAP_HDL** result) {
+i32 create(QAP_HDL** result) REQUIRES(qap_lock) {
   if (result == nullptr) return QAPERR_FUNC_ARGS;
   QAP_HDL* const session = *result = new (std::nothrow) QAP_HDL;
   if (session == nullptr) return no_memory(sizeof(QAP_HDL));
@@ -50,8 +50,8 @@ struct Partner {
   }
 };
 
-i32 take_role(QAP_HDL* session, QapRole role, u32 auth_type, u32 size_hint,
-              const Partner& partner) {
+i32 take_role(QAP_HDL* session, QapRole role, u32 auth_type, u32 size_hint, const Partner& partner)
+    REQUIRES(qap_lock) {
   const bool is_named = partner.form != Partner::kAnybody;
   if ((is_named && partner.length == 0) || auth_type > 1) return QAPERR_FUNC_ARGS;
   // Before anything changes: the name of an active session is that of its proven partner.
@@ -133,7 +133,7 @@ i32 give_text(std::string_view text, char* buffer, u32 size) {
   return text.size() < size ? QAP_OK : QAPERR_BUFFER_TOO_SMALL;
 }
 
-i32 give_adapter_name(const QAP_HDL* session, u32 slot, char* buffer, u32 size) {
+i32 give_adapter_name(const QAP_HDL* session, u32 slot, char* buffer, u32 size) REQUIRES(qap_lock) {
   if (buffer == nullptr || size == 0) return QAPERR_FUNC_ARGS;
   *buffer = 0;
   if (!qap.active) {
@@ -155,7 +155,8 @@ i32 give_peer_adapter_name(const QAP_HDL& session, char* buffer, u32 size) {
   return is_under_way(session.state) ? QAPERR_TRY_LATER : QAPERR_NOT_AVAIL;
 }
 
-i32 give_identity(QAP_HDL* session, char* buffer, u32 size, u32 role, bool check, u32* lifetime) {
+i32 give_identity(QAP_HDL* session, char* buffer, u32 size, u32 role, bool check, u32* lifetime)
+    REQUIRES(qap_lock) {
   if (buffer == nullptr || size == 0) return QAPERR_FUNC_ARGS;
   std::memset(buffer, 0, size);
   if (role != QAP_INITIATE && role != QAP_ACCEPT) return QAPERR_FUNC_ARGS;

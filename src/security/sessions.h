@@ -42,6 +42,7 @@ i32 QapGetIdentity(QAP_HDL* session, char* buffer, u32 size, u32 role, u8 check,
 
 // ---- Inside the layer, under its lock ----------------------------------------------------------
 // Makes the session ready for a new context in that role. It leaves the state to the caller.
-i32 set_role_up(QAP_HDL* session, QapRole role, u32 size_hint);
+i32 set_role_up(QAP_HDL* session, QapRole role, u32 size_hint) REQUIRES(qap_lock);
 
-void QapPSessionCleanup(QAP_HDL* session, bool release_gss_objects, bool release_buffers);
+void QapPSessionCleanup(QAP_HDL* session, bool release_gss_objects, bool release_buffers)
+    REQUIRES(qap_lock);
