@@ -335,6 +335,9 @@ TEST_F(UnitTest, CannotCarryAnother) {
 
 // What a table repeats is compressed in its call, and again with the unit.
 TEST_F(UnitTest, CannotBringOutOfAllProportionToItsSize) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "230 MB take minutes here, in which the client's time runs out";
+#endif
   static u32 lines;
   ZopInstallFunctionU(
       u"Z_LINES",
