@@ -6,15 +6,15 @@
 #include "core/transport_driver.h"
 
 // As that library hands over its driver: the operations of ZopDriver, in their order.
-using RegisterFastDriver = u32(
-    u32 driver_id, decltype(ZopDriver::open) open, decltype(ZopDriver::accept) accept,
-    decltype(ZopDriver::write) write, decltype(ZopDriver::read) read,
-    decltype(ZopDriver::flush_write) flush_write, decltype(ZopDriver::flush_read) flush_read,
-    decltype(ZopDriver::close) close, decltype(ZopDriver::wait) wait,
-    decltype(ZopDriver::async_wait) async_wait, decltype(ZopDriver::abort) abort,
-    decltype(ZopDriver::error_info) error_info, decltype(ZopDriver::listen) listen,
-    decltype(ZopDriver::info) info, decltype(ZopDriver::option) option,
-    decltype(ZopDriver::control) control, decltype(ZopDriver::cancel) cancel, u32 buffer_size);
+using RegisterFastDriver =
+    u32(u32 driver_id, decltype(ZopDriver::open) open, decltype(ZopDriver::accept) accept,
+        decltype(ZopDriver::write) write, decltype(ZopDriver::read) read,
+        decltype(ZopDriver::flush_write) flush_write, decltype(ZopDriver::flush_read) flush_read,
+        decltype(ZopDriver::close) close, decltype(ZopDriver::wait) wait,
+        decltype(ZopDriver::async_wait) async_wait, decltype(ZopDriver::abort) abort,
+        decltype(ZopDriver::error_info) error_info, decltype(ZopDriver::listen) listen,
+        decltype(ZopDriver::info) info, decltype(ZopDriver::option) option,
+        decltype(ZopDriver::control) control, decltype(ZopDriver::cancel) cancel, u32 buffer_size);
 
 // What that library's ZopRegisterSharedMemory is given; good during that call. It answers 0, or
 // ZOP_VERSION_MISMATCH for a record that it does not know.

@@ -205,8 +205,8 @@ GetCode read_blob(ZopCntl& connection, ZOP_BLOB* blob, u32 length, bool scramble
   if (!resize_blob_buffer(blob, static_cast<u32>(converted_size(connection, count)))) {
     return ZOPGET_NO_MEMORY;
   }
-  // It travels as it lies in memory: in 16-bit units also from a Unicode program that still speaks a
-  // narrow code page, as it does until both have agreed on Unicode.
+  // It travels as it lies in memory: in 16-bit units also from a Unicode program that still speaks
+  // a narrow code page, as it does until both have agreed on Unicode.
   const bool has_units = connection.format.first_char_size == sizeof(VEM_UC);
   ZopValueInfo text;
   zop_valinfo_init(&text, blob->data, blob->length, has_units ? ZOPTYPE_WIDE_2 : ZOPTYPE_CHAR);

@@ -76,8 +76,9 @@ TEST_F(ParameterReader, WideTextsAreSwappedAndEnded) {
   for (const Partner& p : {kBigUnicode, kBigLatin}) {
     connect();
     padded[0] = ended[0] = u'?';
-    ASSERT_EQ(receive(p.header() + p.parameter(u"P", p.text(u"ab")) + p.parameter(u"E", p.text(u"c"))),
-              RCV_OK);
+    ASSERT_EQ(
+        receive(p.header() + p.parameter(u"P", p.text(u"ab")) + p.parameter(u"E", p.text(u"c"))),
+        RCV_OK);
     EXPECT_EQ(TextView(padded), u"ab  ");
     EXPECT_EQ(TextView(ended), u"c");
   }

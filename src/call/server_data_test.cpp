@@ -205,7 +205,8 @@ TEST_F(Serving, ANarrowPartnerGetsNoFormThatItCannotRead) {
   const Bytes narrow = container(kIdProtocolHeader, {1, 1, 1, 1, 1, 1, 0, 0});
   const OwnedTable own(ItCreateU(u"A", 4, 0, 0));
   for (int line = 0; line < 3000; ++line) ItAppLineU(own.get());
-  for (const auto& [agreed, form] : {std::pair{u8{0}, kIdLine}, {u8{kAllowsCutLines}, kIdCutLine},
+  for (const auto& [agreed, form] : {std::pair{u8{0}, kIdLine},
+                                     {u8{kAllowsCutLines}, kIdCutLine},
                                      {u8{kAllowsCompression}, kIdCompressedPiece}}) {
     ScriptedTransport other;
     const ZOP_HANDLE handle = other.accept();

@@ -10,8 +10,8 @@
 
 // For a partner of another layout: converts the size bytes of a value or line, be it a structure or
 // elementary, and writes every one of the plan's bytes in that layout at converted. Numbers stay as
-// they are, since the receiver adapts. ZOPIO_ERROR_CONVERSION or ZOPIO_ERROR_REPLACEMENT when a text
-// has no form or no known place there.
+// they are, since the receiver adapts. ZOPIO_ERROR_CONVERSION or ZOPIO_ERROR_REPLACEMENT when a
+// text has no form or no known place there.
 IoCode zop_convert_to_partner(const ZopCntl& connection, const FieldPlan& plan, const void* value,
                               u32 size, u8* converted);
 

@@ -77,10 +77,11 @@ void report_small_offset(const GivenField& field, u32 index, u32 expected, Layou
 
 bool can_travel(const VEM_UC* name, ZOP_TYPEHANDLE type, u32 index) {
   if (!holds_address(type)) return true;
-  zop_error_printf(0,
-                   u"*> ZopInstallStructure : field %d (%.40s, t:%d) holds an address, which cannot "
-                   u"travel within a structure\n",
-                   index, name != nullptr ? name : u"<anonymous>", type);
+  zop_error_printf(
+      0,
+      u"*> ZopInstallStructure : field %d (%.40s, t:%d) holds an address, which cannot "
+      u"travel within a structure\n",
+      index, name != nullptr ? name : u"<anonymous>", type);
   return false;
 }
 
@@ -278,7 +279,8 @@ DescriptorResult build(const Record* first, u32 count, ZopTypeCandidate* candida
   LayoutBuilder own(kOwnLayout), narrow(kNarrowLayout), wide(kWideLayout);
   if (!own.add(records) || !narrow.add(records)) return kDescriptorRefused;
   const bool has_wide =
-      std::ranges::all_of(records, [](const Record& record) { return tells_wide_length(record); }) &&
+      std::ranges::all_of(records,
+                          [](const Record& record) { return tells_wide_length(record); }) &&
       wide.add(records);
   const LayoutBuilder* const builders[] = {&own, &narrow, has_wide ? &wide : &own};
   LayoutParts layouts[3];
@@ -316,9 +318,7 @@ std::span<const PlannedField> StructureDescriptor::plan(Layout layout) const {
   return {std::accumulate(planned, planned + layout, first), planned[layout]};
 }
 
-std::u16string_view StructureDescriptor::names() const {
-  return behind<VEM_UC>(plan(kWideLayout));
-}
+std::u16string_view StructureDescriptor::names() const { return behind<VEM_UC>(plan(kWideLayout)); }
 
 u32 StructureDescriptor::used_length(Layout layout) const {
   const auto fields = components(layout);

@@ -28,8 +28,8 @@ class ValueAdapter {
   GetCode check(u32 length) const;
 
   // Makes the value of the first count bytes, at most needed(), of one whose length has passed the
-  // check. *received: how much of the target they stand for. A shorter WSTRING leaves the rest of the
-  // target as it is; all other types fill it.
+  // check. *received: how much of the target they stand for. A shorter WSTRING leaves the rest of
+  // the target as it is; all other types fill it.
   GetCode store(const u8* bytes, u32 count, u8* target, u32* received) const;
   bool fills_target() const;
 

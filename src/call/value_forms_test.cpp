@@ -13,8 +13,8 @@ struct Value {
 class FormsOf : public AnyPartnerTest {
  protected:
   void SetUp() override {
-    const ZOP_TYPEHANDLE inner = install_unicode({{u"C", ZOPTYPE_CHAR, 0, 2, 0, 4, 0, 8, 0},
-                                                  {u"I", ZOPTYPE_INT, 0, 4, 4, 4, 4, 4, 8}});
+    const ZOP_TYPEHANDLE inner = install_unicode(
+        {{u"C", ZOPTYPE_CHAR, 0, 2, 0, 4, 0, 8, 0}, {u"I", ZOPTYPE_INT, 0, 4, 4, 4, 4, 4, 8}});
     structure = install_unicode({{u"S", inner, 0, 8, 0, 8, 0, 12, 0},
                                  {u"N", ZOPTYPE_NUM, 0, 3, 8, 6, 8, 12, 12},
                                  {u"P", ZOPTYPE_BCD, 0, 2, 11, 2, 14, 2, 24}});
@@ -81,11 +81,11 @@ TEST_P(FormsOf, OnlyTextsAndBytesChangeTheirLength) {
     u32 type;
     TextView sent, arrived;  // the second is empty when the value is refused
   } cases[] = {
-      {ZOPTYPE_CHAR, u"ab", u"ab  "},     {ZOPTYPE_CHAR, u"abcdef", u"abcd"},
-      {ZOPTYPE_WIDE_2, u"ab", u"ab  "},   {ZOPTYPE_WIDE_2, u"abcdef", u"abcd"},
+      {ZOPTYPE_CHAR, u"ab", u"ab  "},      {ZOPTYPE_CHAR, u"abcdef", u"abcd"},
+      {ZOPTYPE_WIDE_2, u"ab", u"ab  "},    {ZOPTYPE_WIDE_2, u"abcdef", u"abcd"},
       {ZOPTYPE_WSTRING, u"abcd", u"abcd"}, {ZOPTYPE_NUM, u"1234", u"1234"},
-      {ZOPTYPE_NUM, u"12", u""},          {ZOPTYPE_NUM, u"123456", u""},
-      {ZOPTYPE_NUM, u"12345678", u""},    {ZOPTYPE_DATE, u"20240", u""},
+      {ZOPTYPE_NUM, u"12", u""},           {ZOPTYPE_NUM, u"123456", u""},
+      {ZOPTYPE_NUM, u"12345678", u""},     {ZOPTYPE_DATE, u"20240", u""},
       {ZOPTYPE_TIME, u"235", u""},
   };
   for (const auto& [type, text, expected] : cases) {

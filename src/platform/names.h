@@ -1,9 +1,9 @@
 // names.h
 // Hosts and services by name and by number. A lookup may block for as long as the resolver takes.
 // It answers 0 and fills the entry, or a SocketError: WSAHOST_NOT_FOUND and WSANO_DATA are final;
-// after the others, as WSATRY_AGAIN, WSAEMFILE and WSAENOBUFS (no memory), the same call may succeed
-// later. The own host's name always has an address: an interface's where no name service knows it,
-// else 127.0.0.1.
+// after the others, as WSATRY_AGAIN, WSAEMFILE and WSAENOBUFS (no memory), the same call may
+// succeed later. The own host's name always has an address: an interface's where no name service
+// knows it, else 127.0.0.1.
 #pragma once
 
 #include <string>

@@ -54,7 +54,8 @@ void write_path_beside(const char* name, std::span<char> path) {
   path[0] = '\0';
   Dl_info place;
   void* module = nullptr;
-  if (dladdr1(reinterpret_cast<void*>(write_path_beside), &place, &module, RTLD_DL_LINKMAP) == 0) return;
+  if (dladdr1(reinterpret_cast<void*>(write_path_beside), &place, &module, RTLD_DL_LINKMAP) == 0)
+    return;
   const bool in_program = *static_cast<link_map*>(module)->l_name == '\0';
   char folder[2 * PATH_MAX];
   if (in_program || dlinfo(module, RTLD_DI_ORIGIN, folder) != 0) return;

@@ -181,8 +181,8 @@ TEST_F(Names, In16Bits) {
   EXPECT_EQ(converted, u"p:bob"sv);
 
   const std::u16string too_long = u"p:" + std::u16string(254, u'a');
-  for (const auto& [name, code] : {std::pair(u"p:j\u00F6rg", QAPERR_INVALID_NAME),
-                                   {too_long.c_str(), QAPERR_NAME_TOO_LONG}}) {
+  for (const auto& [name, code] :
+       {std::pair(u"p:j\u00F6rg", QAPERR_INVALID_NAME), {too_long.c_str(), QAPERR_NAME_TOO_LONG}}) {
     EXPECT_EQ(QapSetMyNameU(session, name), code);
     EXPECT_EQ(QapNameToAclKeyU(name, &key, &length), code);
     EXPECT_EQ(QapSessionInitiatorU(session, 1, 0, name), code);

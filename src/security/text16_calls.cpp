@@ -109,9 +109,8 @@ i32 QapSessionInitiatorU(QAP_HDL* session, u32 auth_type, u32 size_hint, const V
 }
 
 i32 QapSessionAcceptFromU(QAP_HDL* session, u32 size_hint, const VEM_UC* partner) {
-  return with_name(partner, [&](const char* name) {
-    return QapSessionAcceptFrom(session, size_hint, name);
-  });
+  return with_name(
+      partner, [&](const char* name) { return QapSessionAcceptFrom(session, size_hint, name); });
 }
 
 i32 QapGetIdentityU(QAP_HDL* session, VEM_UC* buffer, u32 size, u32 role, u8 check, u32* lifetime) {
@@ -165,9 +164,8 @@ i32 QapNameToAclKeyU(const VEM_UC* name, const u8** key, u32* length) {
 }
 
 i32 QapNameToAclKeyU_r(const VEM_UC* name, u8* buffer, u32 size, u32* length) {
-  return with_name(name, [&](const char* text) {
-    return QapNameToAclKey_r(text, buffer, size, length);
-  });
+  return with_name(name,
+                   [&](const char* text) { return QapNameToAclKey_r(text, buffer, size, length); });
 }
 
 const VEM_UC* QapErrNameU(i32 code) {

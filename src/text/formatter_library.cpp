@@ -85,8 +85,8 @@ void* nlsui_openLibu16() {
   STARTUP_TRACE_PARAGRAPH(STARTUP_MEDIUM, "Search for %s in environment path", kFormatterFile);
   const char* path = platform::environment("PATH");
   STARTUP_TRACE(STARTUP_HIGH, "PATH is set to %s ", path != nullptr ? path : "<not set>");
-  // The search counts from the caller of the system's function, and in a program under a sanitizer or
-  // a profiler that isn't this library. So its own folder comes first, by its path.
+  // The search counts from the caller of the system's function, and in a program under a sanitizer
+  // or a profiler that isn't this library. So its own folder comes first, by its path.
   char own_path[MAX_PATH_LN];
   platform::write_path_beside(kFormatterFile, own_path);
   void* library = *own_path != '\0' ? nlsui_dlopen(own_path, kFormatterFile) : nullptr;

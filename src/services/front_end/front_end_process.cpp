@@ -44,8 +44,8 @@ class Start {
     FrontEndResult result = kFrontEndFailed;
     for (u32 more = 1; more != 0 && !is_whole({answer, length});) {
       const bool is_known = result != kFrontEndFailed;
-      const i32 error = program.read(std::span(answer).subspan(length),
-                                     is_known ? kSilenceMs : deadline, &more);
+      const i32 error =
+          program.read(std::span(answer).subspan(length), is_known ? kSilenceMs : deadline, &more);
       if (error == platform::PipedProgram::kTimeIsOver) return is_known ? result : died();
       if (error != 0) return fail(error, u"read error");
       length += more;

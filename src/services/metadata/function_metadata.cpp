@@ -177,11 +177,10 @@ ZOP_RC get_interface(const ApiEntry& entry, const FunctionName& function, ITAB_H
 
   OwnedTable result = new_table_of<ZOP_U_FUNINT>(u"ZOP_U_FUNINT");
   if (!result) return ZOP_MEMORY_INSUFFICIENT;
-  const ZOP_RC rc =
-      is_release_3
-          ? read_interface<ZOP_FUNINT_3X>(entry, RowKind::kFunint3x, function, result.get(),
-                                          exception)
-          : read_interface<ZOP_FUNINT>(entry, RowKind::kFunint, function, result.get(), exception);
+  const ZOP_RC rc = is_release_3 ? read_interface<ZOP_FUNINT_3X>(entry, RowKind::kFunint3x,
+                                                                 function, result.get(), exception)
+                                 : read_interface<ZOP_FUNINT>(entry, RowKind::kFunint, function,
+                                                              result.get(), exception);
   if (rc != ZOP_OK) return rc;
   if (entry.traced) trace_interface(entry.name, function, result.get());
   *parameters = result.release();
