@@ -75,7 +75,7 @@ void write_code_page_list(CacheImage& image, u32 offset) {
   image.lc_list_size = sizeof list;
 }
 
-void build_map(CacheImage& image, const LocaleTable& table) {
+void build_map(CacheImage& image, const LocaleTable& table) REQUIRES(converter_cache_lock) {
   image.layout_version = kLayoutThreeQuarterCooked;
   image.mb_cp_state = kListNotBuilt;
   image.instance_languages_length = 0;
@@ -95,7 +95,7 @@ void build_map(CacheImage& image, const LocaleTable& table) {
 }
 
 // For a holder of the cache's lock.
-Text installed_languages() {
+Text installed_languages() REQUIRES(converter_cache_lock) {
   const CacheImage* const image = image_with_language_map();
   if (!image || image->instance_languages_offset == 0) return {};
   return {image->at<VEM_UC>(image->instance_languages_offset), image->instance_languages_length};

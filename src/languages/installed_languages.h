@@ -11,7 +11,7 @@
 u32 rscpblm__build_language_map();
 
 // For a holder of the cache's lock: the image with its map built; null when that cannot be had.
-const CacheImage* image_with_language_map();
+const CacheImage* image_with_language_map() REQUIRES(converter_cache_lock);
 
 // The place of a key in the map, which lies behind its end for a control character. Keys beyond
 // ASCII share that of '#'.

@@ -103,7 +103,8 @@ void trace(TracePoint point, std::span<const u8> bytes, const VEM_UC* format, Va
 }
 
 // For a holder of the cache's lock.
-const CacheImage* checked_image(const VEM_UC* function, const VEM_UC* outcome) {
+const CacheImage* checked_image(const VEM_UC* function, const VEM_UC* outcome)
+    REQUIRES(converter_cache_lock) {
   const CacheImage* const image = image_with_language_map();
   if (!image) trace(kPointStatus, {}, u"checkCCCstatus failed in %s, rc=%s.\n", function, outcome);
   return image;

@@ -5,8 +5,7 @@
 //
 // The rule:
 //   - What two threads may touch has a Lock beside it and says GUARDED_BY (thread_safety.h), which
-//     `./run locks` checks. Only the image of the converter cache does not: most of that room works
-//     on it under the cache's lock, as its headers say, and some readers need none.
+//     `./run locks` checks.
 //   - A LockGuard holds it, since a runtime error or a cancelled thread unwinds the stack. No lock
 //     is held when a runtime error is raised.
 //   - Work that is done once at first use is done under the lock, behind an atomic flag.

@@ -15,7 +15,10 @@
 #include <string_view>
 
 #include "codepages/table_entries.h"
+#include "platform/lock.h"
 #include "platform/types.h"
+
+extern constinit platform::Lock converter_cache_lock;  // of whoever writes to an image
 
 constexpr u32 kCacheMark = 77;
 constexpr VEM_UC kCacheEyeCatcher[] = u">>RSCPCCC<<";

@@ -15,7 +15,7 @@ constexpr const VEM_UC* kModule = u"rscpmc";
 
 constinit CacheImage* image_in_the_making = nullptr;
 
-void start_header(CacheImage& image, u16 max_vem_code) {
+void start_header(CacheImage& image, u16 max_vem_code) REQUIRES(converter_cache_lock) {
   image.mark = kCacheMark;
   std::ranges::copy(kCacheEyeCatcher, image.eye_catcher);
   image.layout_version = kLayoutHalfCooked;
@@ -35,7 +35,7 @@ void start_header(CacheImage& image, u16 max_vem_code) {
   for (auto& code_page : image.db_code_pages) std::ranges::fill(code_page, u' ');
 }
 
-u32 enter_catalogue(CacheImage& image, u32 mask) {
+u32 enter_catalogue(CacheImage& image, u32 mask) REQUIRES(converter_cache_lock) {
   if (const u32 result = read_TCP00(mask)) return result;
   if (!std::ranges::is_sorted(image.rows(), {}, &CatalogueRow::name))
     std::ranges::sort(image.rows(), {}, &CatalogueRow::name);

@@ -29,7 +29,8 @@ u32 report_no_memory_for_image(u32 mask);
 u32 report_cache_damaged(i32 location, u32 mask);
 
 // Fills the header of a fresh image and enters the catalogue.
-u32 rscpcla_cache_layout(u32 size, u32 cache07_size, u16 max_vem_code, u32 mask);
+u32 rscpcla_cache_layout(u32 size, u32 cache07_size, u16 max_vem_code, u32 mask)
+    REQUIRES(converter_cache_lock);
 
 // Tells the system log of an image of that size, with a reason or without.
 void log_image(const VEM_UC* id, u32 size, std::u16string_view reason = {});

@@ -11,7 +11,7 @@ namespace {
 
 constexpr const VEM_UC* kModule = u"rscpmi";
 
-u32 attach(CacheImage** image) {
+u32 attach(CacheImage** image) REQUIRES(converter_cache_lock) {
   static u32 stamp = kNeverAttached;
   return rscpmia_attach_current_cache(image, &stamp);
 }

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "codepages/cache/cache_image.h"
 #include "platform/types.h"
 
 struct CacheImage;
@@ -12,7 +13,7 @@ struct CacheImage;
 // caller took his stamp, it is reorganised. He receives the image and its stamp; after a failure
 // both stay as they were.
 constexpr u32 kNeverAttached = ~u32{0};
-u32 rscpmia_attach_current_cache(CacheImage** cache, u32* stamp);
+u32 rscpmia_attach_current_cache(CacheImage** cache, u32* stamp) REQUIRES(converter_cache_lock);
 
 // The database code pages, at most capacity of them, 4 units each. RSCPETOOLONG when there are
 // more, RSCPEBUSY before the cache exists.

@@ -40,7 +40,8 @@ u32 refuse_unusable_cache(u32 mask) {
       {RSCPEINTERN, 40, u"F44", u"CCC in illegal state", FaultText(u"%d&", cache_state())});
 }
 
-void invalidate(std::u16string_view reason, std::u16string_view default_reason) {
+void invalidate(std::u16string_view reason, std::u16string_view default_reason)
+    REQUIRES(converter_cache_lock) {
   CacheImage& image = *rscpgcb_get_ccc_buffer();
   if (reason.empty()) reason = default_reason;
   rscpMemToField(image.reorg_reason, std::size(image.reorg_reason), reason.data(),
@@ -125,7 +126,7 @@ u32 give_cache_up(u32 result) {
   return result;
 }
 
-u32 replace_image(const CacheImage& old, u32 mask) {
+u32 replace_image(const CacheImage& old, u32 mask) REQUIRES(converter_cache_lock) {
   const bool sound = header_is_sound(old);
   Measures measures = measures_of(old);
   if (!sound) {

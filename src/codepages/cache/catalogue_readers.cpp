@@ -18,12 +18,12 @@ namespace {
 constexpr const VEM_UC* kDatabaseFile = u"TCPDB.DAT";
 constexpr VEM_UC kSourceCompiledIn = u'2';
 
-void enter_database_code_page(const VEM_UC* code_page) {
+void enter_database_code_page(const VEM_UC* code_page) REQUIRES(converter_cache_lock) {
   count_records(kTCPDB);
   rscplldb__enter_TCPDB(code_page);
 }
 
-void read_database_file() {
+void read_database_file() REQUIRES(converter_cache_lock) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(kDatabaseFile, u"r"),
                                                              std::fclose);
   if (!file) {

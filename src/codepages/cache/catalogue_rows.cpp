@@ -30,11 +30,12 @@ constexpr struct {
 
 constinit u32 default_countries = 0;
 
-CacheImage& image() { return *rscpgcb_get_ccc_buffer(); }
+CacheImage& image() REQUIRES(converter_cache_lock) { return *rscpgcb_get_ccc_buffer(); }
 
 u32 decimal(std::span<const VEM_UC> field) { return leading_number({field.data(), field.size()}); }
 
-void set_family(CatalogueRow& row, const WideCatalogueRecord& record) {
+void set_family(CatalogueRow& row, const WideCatalogueRecord& record)
+    REQUIRES(converter_cache_lock) {
   const u32 family = decimal(record.family);
   if (family == kFamilyEbcdic || family == kFamilyAscii || family == kFamily7Bit) {
     row.unit_bits = family == kFamily7Bit ? 7 : 8;

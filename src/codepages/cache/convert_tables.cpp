@@ -14,10 +14,10 @@ namespace {
 constexpr const VEM_UC* kModule = u"rscpml";
 constexpr i32 kHighestGroup = 11;
 
-CacheImage& image() { return *rscpgcb_get_ccc_buffer(); }
+CacheImage& image() REQUIRES(converter_cache_lock) { return *rscpgcb_get_ccc_buffer(); }
 
 u32 report_bad_length(i32 location, const VEM_UC* text, const VEM_UC* table, u32 length,
-                      std::u16string_view remark = {}) {
+                      std::u16string_view remark = {}) REQUIRES(converter_cache_lock) {
   return report_fault(kModule, kTolerateAll,
                       {RSCPEINTERN, location, u"F22", text,
                        FaultText(u"%s&%d&%s&", table, length, u"CPCODELEN"), remark});
@@ -44,7 +44,8 @@ struct Found {
   u32 walked;
 };
 
-Found look_up(const T1Entry* table, i32 group, const u8* bytes, u32 length) {
+Found look_up(const T1Entry* table, i32 group, const u8* bytes, u32 length)
+    REQUIRES(converter_cache_lock) {
   const CacheImage& cache = image();
   if (group >= 0) {
     if (table[group].kind() != T1Entry::kLink) return {{}, 1};
@@ -57,24 +58,25 @@ Found look_up(const T1Entry* table, i32 group, const u8* bytes, u32 length) {
   }
 }
 
-T1Entry* table_behind(T1Entry* entry, CopyMode copy, u32 walked) {
+T1Entry* table_behind(T1Entry* entry, CopyMode copy, u32 walked) REQUIRES(converter_cache_lock) {
   const u32 number = rscpn1__next_t1(entry, copy, walked);
   return number != 0 ? image().t1(number) : nullptr;
 }
 
-T1Entry* root_of_group(T1Entry* root, i32 group, CopyMode copy) {
+T1Entry* root_of_group(T1Entry* root, i32 group, CopyMode copy) REQUIRES(converter_cache_lock) {
   return group < 0 ? root : table_behind(&root[group], copy, 0);
 }
 
 // The entry of the last byte, in a table that may be changed; null when the image is full.
-T1Entry* make_way(T1Entry* table, CopyMode copy, const u8* bytes, u32 length) {
+T1Entry* make_way(T1Entry* table, CopyMode copy, const u8* bytes, u32 length)
+    REQUIRES(converter_cache_lock) {
   for (u32 walked = 1; walked < length && table != nullptr; ++walked)
     table = table_behind(&table[bytes[walked - 1]], copy, walked);
   return table != nullptr ? &table[bytes[length - 1]] : nullptr;
 }
 
 // Makes a code the answer for all continuations that have no longer one.
-bool spread_below(T1Entry* link, T1Entry code, CopyMode copy) {
+bool spread_below(T1Entry* link, T1Entry code, CopyMode copy) REQUIRES(converter_cache_lock) {
   T1Entry* const table = table_behind(link, copy, 0);
   if (table == nullptr) return false;
   for (T1Entry& entry : std::span(table, kT1EndOfInput + 1)) {
@@ -114,12 +116,12 @@ u32 depth_for_rule(Found found, T1Entry rule, u32 length, EntryMode mode, bool a
 
 T2Entry& block_of(T2Entry* root, u32 character) { return root[character / kT3Characters]; }
 
-bool has_output(T2Entry block, u32 character) {
+bool has_output(T2Entry block, u32 character) REQUIRES(converter_cache_lock) {
   if (!block.is_table()) return block.is_rule();
   return image().t3(block.table())[character % kT3Characters].bits != 0;
 }
 
-u32 store_long_code(u32 length, const u8* bytes, T3Entry* entry) {
+u32 store_long_code(u32 length, const u8* bytes, T3Entry* entry) REQUIRES(converter_cache_lock) {
   const u32 offset = take_long_code_room(length, 1, kModule, length == 4 ? 101 : 74);
   if (offset == 0) {
     image().was_overflow = 1;
@@ -131,7 +133,7 @@ u32 store_long_code(u32 length, const u8* bytes, T3Entry* entry) {
 }
 
 u32 enter_out_code(T2Entry* root, u32 character, u32 length, const u8* bytes, EntryMode mode,
-                   CopyMode copy) {
+                   CopyMode copy) REQUIRES(converter_cache_lock) {
   if (character >= image().max_enhanced_uchar) return RSCPENOOBJ;
   T2Entry& block = block_of(root, character);
   if (mode != kReplace && has_output(block, character)) return 0;
@@ -144,7 +146,7 @@ u32 enter_out_code(T2Entry* root, u32 character, u32 length, const u8* bytes, En
 }
 
 // A T3 that says the same for all its characters is given back; its T2 entry can say that too.
-void compact(T2Entry& block) {
+void compact(T2Entry& block) REQUIRES(converter_cache_lock) {
   CacheImage& cache = image();
   T3Entry* const table = cache.t3(block.table());
   const T3Entry first = table[0];

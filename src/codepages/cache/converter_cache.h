@@ -24,7 +24,6 @@ u32 rscpi_init(u32 mask);
 u32 rscpf_finish(u32 mask);
 
 // The lock is recursive and cannot fail. Taking it adds the thread's byte counts to the image's.
-extern constinit platform::Lock converter_cache_lock;
 u32 rscpmtl_mutex_lock(i32 location, u32 mask) ACQUIRES(converter_cache_lock);
 u32 rscpmtu_mutex_unlock(i32 location, u32 mask) RELEASES(converter_cache_lock);
 
@@ -38,26 +37,28 @@ class [[nodiscard]] LOCK_HOLDER CacheLock {
 
 // The image, or null, for the holder of the lock; others take an ImageGuard. It and all pointers
 // into it are good until the lock is left or rscpnr__need_reorg is called.
-CacheImage* rscpgcb_get_ccc_buffer();
+CacheImage* rscpgcb_get_ccc_buffer() REQUIRES(converter_cache_lock);
 
 // ---- Under the lock ----
 
 // The offset of so many bytes of the long-code area. 0 when it is full, which is recorded as
 // RSCPETOOLONG of that module and location.
-u32 take_long_code_room(u32 length, u32 alignment, const VEM_UC* module, i32 location);
+u32 take_long_code_room(u32 length, u32 alignment, const VEM_UC* module, i32 location)
+    REQUIRES(converter_cache_lock);
 // Copies bytes into the long-code area, at a multiple of 8; null bytes leave the place zero.
 // RSCPETOOLONG, with both outputs 0, when it is full.
-u32 rscpa07__alloc_cache07(const void* bytes, u32 length, u32* offset, void** pointer);
+u32 rscpa07__alloc_cache07(const void* bytes, u32 length, u32* offset, void** pointer)
+    REQUIRES(converter_cache_lock);
 
 // Appends a shift pair. The caller has looked for an equal one.
-u32 rscpess_enter_shift_sequence(u32 start_length, const u8* start, u32 back_length,
-                                 const u8* back);
+u32 rscpess_enter_shift_sequence(u32 start_length, const u8* start, u32 back_length, const u8* back)
+    REQUIRES(converter_cache_lock);
 
 // The same for a caller without the lock.
 u32 lock_and_enter_shift_sequence(u32 start_length, const u8* start, u32 back_length,
                                   const u8* back);
 
-void rscpnca_note_cache_address();
+void rscpnca_note_cache_address() REQUIRES(converter_cache_lock);
 
 // Records read of each table; the image has its own counts beside these.
 struct RecordCounts {
@@ -65,7 +66,7 @@ struct RecordCounts {
   u32 since_last_status[kCatalogueTableCount];
 };
 RecordCounts& record_counts();
-void count_records(CatalogueTable table, u32 records = 1);
+void count_records(CatalogueTable table, u32 records = 1) REQUIRES(converter_cache_lock);
 
 // ---- Invalidation and reorganisation (cache_reorganisation.cpp) ----
 

@@ -52,7 +52,7 @@ void with_memory(const VEM_UC* what_failed, Work work) {
   }
 }
 
-void store_languages(std::u16string_view languages) {
+void store_languages(std::u16string_view languages) REQUIRES(converter_cache_lock) {
   if (languages.empty()) {
     rscpgcb_get_ccc_buffer()->system_languages_length = 0;
   } else if (const u32 offset = take_long_code_room(2 * languages.size(), 4, kModule, 74)) {
@@ -63,7 +63,8 @@ void store_languages(std::u16string_view languages) {
   }
 }
 
-void set_switch(std::u16string_view key, std::u16string_view value, const VEM_UC* field) {
+void set_switch(std::u16string_view key, std::u16string_view value, const VEM_UC* field)
+    REQUIRES(converter_cache_lock) {
   for (const auto& option : kSwitches) {
     if (key != option.key) continue;
     const VEM_UC lower_case = field[0] | 0x20;
@@ -142,7 +143,7 @@ std::u16string pairs_of(const Lists& entered) {
   return pairs;
 }
 
-void store_pairs(const std::u16string& pairs) {
+void store_pairs(const std::u16string& pairs) REQUIRES(converter_cache_lock) {
   if (pairs.empty()) return;
   CacheImage& image = *rscpgcb_get_ccc_buffer();
   const auto bytes = static_cast<u32>(2 * pairs.size());
@@ -188,7 +189,8 @@ void rscpcir__consolidate_TCP0I_ZOPDES() {
   CacheImage& image = *rscpgcb_get_ccc_buffer();
   image.legacy_callers_offset = image.legacy_callers_length = 0;
   const std::unique_ptr<Lists> entered(std::exchange(pending, nullptr));
-  if (entered) with_memory(u"realloc failed", [&] { store_pairs(pairs_of(*entered)); });
+  if (entered)
+    with_memory(u"realloc failed", [&]() UNCHECKED_LOCKING { store_pairs(pairs_of(*entered)); });
 }
 
 const LegacyPartner* rscpllfd__find_destination(const std::forward_list<LegacyPartner>& list,

@@ -9,6 +9,7 @@
 #include <forward_list>
 #include <string>
 
+#include "codepages/cache/cache_image.h"
 #include "platform/types.h"
 
 // All texts are padded with blanks.
@@ -27,15 +28,15 @@ struct DestinationRecord {
 
 // The keys: processed_languages, utf8gui, rtlinltr, bidi_ctrl_filter, and zopMDMPinc_ followed by
 // the identifier (SID) of a calling system, whose value names a destination.
-void rscpll0ib__begin_TCP0I();
-void rscpll0i__enter_TCP0I(const SettingRecord& record);
+void rscpll0ib__begin_TCP0I() REQUIRES(converter_cache_lock);
+void rscpll0i__enter_TCP0I(const SettingRecord& record) REQUIRES(converter_cache_lock);
 inline void rscpll0ie__end_TCP0I() {}
 
 void rscplldes__enter_ZOPDES(const DestinationRecord& record);
 
 // Stores the callers and destinations entered so far as the image's legacy caller list: for each
 // system its SID and its list of languages and code pages, both terminated. Then forgets them.
-void rscpcir__consolidate_TCP0I_ZOPDES();
+void rscpcir__consolidate_TCP0I_ZOPDES() REQUIRES(converter_cache_lock);
 
 struct LegacyPartner {
   std::u16string sid;

@@ -25,10 +25,10 @@ constinit SavePoint saved{};
 constinit u8* marks = nullptr;
 constinit u32 mark_count = 0;
 
-CacheImage& image() { return *rscpgcb_get_ccc_buffer(); }
+CacheImage& image() REQUIRES(converter_cache_lock) { return *rscpgcb_get_ccc_buffer(); }
 
 // Without marks, all that was taken since the save point is known to be the build's own.
-bool is_own(u32 number, u32 table_size) {
+bool is_own(u32 number, u32 table_size) REQUIRES(converter_cache_lock) {
   if (marks == nullptr) return number * table_size >= saved.end_t1;
   return is_marked(number);
 }
@@ -38,31 +38,31 @@ u32 marked(u32 number) {
   return number;
 }
 
-bool has_room(u32 size) {
+bool has_room(u32 size) REQUIRES(converter_cache_lock) {
   if (image().end_t1 + size <= image().first_t2) return true;
   image().was_overflow = 1;
   return false;
 }
 
 // The offset of room for one T1 or two T3s, or 0.
-u32 take_block() {
+u32 take_block() REQUIRES(converter_cache_lock) {
   if (!has_room(kT1Size)) return 0;
   image().end_t1 += kT1Size;
   return image().end_t1 - kT1Size;
 }
 
-u32 t2_size() {
+u32 t2_size() REQUIRES(converter_cache_lock) {
   const u32 blocks = (image().max_enhanced_uchar + kT3Characters - 1) / kT3Characters;
   return (blocks * 4 + 7) & ~7u;
 }
 
-u32 take_t2() {
+u32 take_t2() REQUIRES(converter_cache_lock) {
   if (!has_room(t2_size())) return 0;
   ++image().noof_t2;
   return image().first_t2 -= t2_size();
 }
 
-u32 give_up_build(u32 mask) {
+u32 give_up_build(u32 mask) REQUIRES(converter_cache_lock) {
   rscpcar__cache_alloc_rollback(true, nullptr);
   return report_image_full(kModule, 8, mask);
 }

@@ -67,4 +67,5 @@ u32 report_missing_parameter(i32 location, u32 errmask = ~0u);
 u32 report_cache_not_initialised(i32 location, u32 errmask = ~0u);
 // Has an invalidated cache laid out anew. The caller holds the lock; the locations are those of a
 // cache that is not in order before and after.
-u32 make_cache_ready(i32 location_before, i32 location_after, u32 errmask);
+u32 make_cache_ready(i32 location_before, i32 location_after, u32 errmask)
+    REQUIRES(converter_cache_lock);

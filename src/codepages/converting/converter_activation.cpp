@@ -28,7 +28,7 @@ std::u16string_view page(const VEM_UC* digits) { return {digits, 4}; }
 // ---- One side ----------------------------------------------------------------------------------
 
 u32 load_tables(const rscpCObj_t& obj, bool output, const VEM_UC* code_page, CatalogueRow** row,
-                u32* table, u32 errmask) {
+                u32* table, u32 errmask) REQUIRES(converter_cache_lock) {
   CatalogueRow* const found = rscpgcb_get_ccc_buffer()->find_row(code_page);
   if (found == nullptr) {
     const FaultText text(u"%s character code \"%*.*s\" unknown", output ? u"out" : u"in", 4, 4,
@@ -114,13 +114,15 @@ class Lookup {
   Lookup(rscpCObj_t& obj, bool input, bool output, u32 errmask)
       : obj_(obj), input_(input), output_(output), errmask_(errmask) {}
 
-  u32 run(const Filter& filter) {
+  u32 run(const Filter& filter) REQUIRES(converter_cache_lock) {
     if (const u32 result = make_cache_ready(36, 87, errmask_)) return result;
     rscpnca_note_cache_address();
     image().lookups++;
     image().was_overflow = 0;
 
-    const auto attempt = [&] { return filter.use == Filter::kTable ? load(filter) : load_pages(); };
+    const auto attempt = [&]() UNCHECKED_LOCKING {
+      return filter.use == Filter::kTable ? load(filter) : load_pages();
+    };
     u32 result = attempt();
     if (result == RSCPETOOLONG) {
       result = rscpict3_invalidate_convert_tables(nullptr, 0, *overflow_, -1, errmask_);
@@ -132,9 +134,9 @@ class Lookup {
   }
 
  private:
-  static CacheImage& image() { return *rscpgcb_get_ccc_buffer(); }
+  static CacheImage& image() REQUIRES(converter_cache_lock) { return *rscpgcb_get_ccc_buffer(); }
 
-  u32 load(const Filter& filter) {
+  u32 load(const Filter& filter) REQUIRES(converter_cache_lock) {
     const u64 hash = rscpf1h__f1_table_hash(filter.name);
     const std::span loaded(image().filters, image().loaded_f1_count);
     const std::size_t index = std::ranges::find(loaded, hash, &LoadedFilter::hash) - loaded.begin();
@@ -157,7 +159,7 @@ class Lookup {
     return 0;
   }
 
-  u32 load_pages() {
+  u32 load_pages() REQUIRES(converter_cache_lock) {
     if (const u32 result = load_sides()) return result;
     const bool both = input_ && output_;
     if (both) settle_miss_policy();
@@ -176,7 +178,7 @@ class Lookup {
 
   // One time stamp vouches for both sides, so a side that was not asked for is loaded again too
   // when its tables are those of an earlier image.
-  u32 load_sides() {
+  u32 load_sides() REQUIRES(converter_cache_lock) {
     const bool stale = !image().serves(obj_.timestamp);
     if (input_ || (stale && obj_.in_no != 0)) {
       const VEM_UC* const used = obj_.use_other_in ? obj_.used_incode : obj_.incode;
@@ -213,7 +215,7 @@ class Lookup {
   }
 
   // The method is that of the pages as they were named, also when the language takes others.
-  u32 decide_method() {
+  u32 decide_method() REQUIRES(converter_cache_lock) {
     for (;;) {
       const std::optional<MethodChoice> choice = choose_method(obj_);
       if (!choice) return refuse_pair(126, u"code page '%*.*s'->'%*.*s' unsupported pair %s->%s");

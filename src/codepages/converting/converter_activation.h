@@ -20,9 +20,9 @@ u32 rscpCLookup(rscpCObj_t* obj, u8 reset, u8 input, u8 output, u32 errmask);
 // One side from the tables of the given page, for the holder of the cache's lock. The method is
 // left unknown; after a failure the object is as it was.
 u32 rscplic__load_in_codepage(rscpCObj_t* obj, const VEM_UC* code_page, CatalogueRow** row,
-                              u32 errmask);
+                              u32 errmask) REQUIRES(converter_cache_lock);
 u32 rscploc__load_out_codepage(rscpCObj_t* obj, const VEM_UC* code_page, CatalogueRow** row,
-                               u32 errmask);
+                               u32 errmask) REQUIRES(converter_cache_lock);
 
 // The key of a filter in the cache's list of loaded ones.
 u64 rscpf1h__f1_table_hash(const VEM_UC* name);

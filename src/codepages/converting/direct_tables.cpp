@@ -19,7 +19,7 @@ class Resolver {
 
   // The number of a table that gives the output directly wherever it can: the table itself when
   // nothing changes, else a copy. 0 when the image is full.
-  u32 rscpt1r__resolve_t1(u32 table) {
+  u32 rscpt1r__resolve_t1(u32 table) REQUIRES(converter_cache_lock) {
     u32 resolved = table;
     for (u32 byte = 0; byte < kByteValues; byte++) {
       const T1Entry plain = image_.t1(table)[byte];
@@ -67,7 +67,8 @@ class Resolver {
 };
 
 const ShortcutRecord* rscpt1b__build_t1_shortcut(CacheImage& image, const rscpCObj_t& obj,
-                                                 CatalogueRow& input, CatalogueRow& output) {
+                                                 CatalogueRow& input, CatalogueRow& output)
+    REQUIRES(converter_cache_lock) {
   take_save_point();
   Resolver resolver(image, obj.out_no);
   ShortcutRecord record = {.t1 = static_cast<u16>(resolver.rscpt1r__resolve_t1(obj.in_no)),

@@ -9,7 +9,7 @@
 
 namespace {
 
-bool is_stale(const rscpCObj_t& obj) {
+bool is_stale(const rscpCObj_t& obj) REQUIRES(converter_cache_lock) {
   const CacheImage* const image = rscpgcb_get_ccc_buffer();
   return image == nullptr || !image->serves(obj.timestamp);
 }
@@ -24,7 +24,7 @@ void carry_shift_state(const rscp2022State_t& before, rscp2022State_t& now) {
   if (pairs != 0) now.in_last_2022_used = std::countr_zero(pairs) + 1;
 }
 
-u32 look_up_side_alone(rscpCObj_t& obj, bool input) {
+u32 look_up_side_alone(rscpCObj_t& obj, bool input) REQUIRES(converter_cache_lock) {
   const u32 method = obj.method;
   const u32 timestamp = obj.timestamp;
   const u32 result = lookup_convert_tables(&obj, 0, input, !input, kTolerateAll);

@@ -58,7 +58,7 @@ const Section* section_named(std::u16string_view line) {
 // False for a row that names no character. The gap is the number of blanks behind each field; the
 // bytes of a long code are one field.
 bool read_point(const Section& section, const VEM_UC* code_page, const VEM_UC* row, u32 gap,
-                Point* point) {
+                Point* point) REQUIRES(converter_cache_lock) {
   u16 number;
   if (rscpllcn__check_charno(&number, section.name, row, kNumberDigits, code_page, kPageDigits) !=
       0)
@@ -76,7 +76,8 @@ bool read_point(const Section& section, const VEM_UC* code_page, const VEM_UC* r
   return true;
 }
 
-u32 enter_point(const TableLoad& load, const Section& section, const Point& point, EntryMode mode) {
+u32 enter_point(const TableLoad& load, const Section& section, const Point& point, EntryMode mode)
+    REQUIRES(converter_cache_lock) {
   const auto& [character, length, code] = point;
   if (load.is_output()) {
     if (section.table == kTCP07) {
@@ -96,14 +97,14 @@ u32 enter_point(const TableLoad& load, const Section& section, const Point& poin
 }
 
 u32 enter_table_row(const Section& section, T1Entry* input, T2Entry* output, CopyMode copy,
-                    const VEM_UC* row, EntryMode mode) {
+                    const VEM_UC* row, EntryMode mode) REQUIRES(converter_cache_lock) {
   Point point{};
   if (!read_point(section, row, row + kPageDigits, 0, &point)) return RSCPENOOBJ;
   return enter_point({table_kind(output != nullptr, false, false), nullptr, input, output, 0, copy},
                      section, point, mode);
 }
 
-u32 enter_rows(TableLoad& load, std::FILE* file, EntryMode mode) {
+u32 enter_rows(TableLoad& load, std::FILE* file, EntryMode mode) REQUIRES(converter_cache_lock) {
   const Section* section = nullptr;
   for (VEM_UC units[kLongestLine]; read_line(file, units);) {
     const std::u16string_view line(units, kLongestLine);

@@ -17,19 +17,26 @@
 
 // RSCPEIO when the file cannot be read. A row whose number names no character is reported and
 // skipped.
-u32 load_page_file(TableLoad& load, EntryMode mode);
+u32 load_page_file(TableLoad& load, EntryMode mode) REQUIRES(converter_cache_lock);
 
 // The internal number that stands in the field. RSCPENOOBJ, and nothing stored, when it names no
 // character.
 u32 rscpllcn__check_charno(u16* number, const VEM_UC* table, const VEM_UC* field, u32 field_length,
-                           const VEM_UC* code_page, u32 code_page_length);
+                           const VEM_UC* code_page, u32 code_page_length)
+    REQUIRES(converter_cache_lock);
 
 // One row in the form of a database table: the code page, then the fields of the line without the
 // blanks between them, as in u"1102001962C384". RSCPENOOBJ for a number that names no character,
 // else the answer of the enterer (convert_tables.h).
-u32 rscpll2i__enter_TCP02_in(T1Entry* input, const VEM_UC* row, EntryMode mode);
-u32 rscpll3i__enter_TCP03_in(T1Entry* input, CopyMode copy, const VEM_UC* row, EntryMode mode);
-u32 rscpll7i__enter_TCP07_in(T1Entry* input, CopyMode copy, const VEM_UC* row, EntryMode mode);
-u32 rscpll2o__enter_TCP02_out(T2Entry* output, CopyMode copy, const VEM_UC* row, EntryMode mode);
-u32 rscpll3o__enter_TCP03_out(T2Entry* output, CopyMode copy, const VEM_UC* row, EntryMode mode);
-u32 rscpll7o__enter_TCP07_out(T2Entry* output, CopyMode copy, const VEM_UC* row, EntryMode mode);
+u32 rscpll2i__enter_TCP02_in(T1Entry* input, const VEM_UC* row, EntryMode mode)
+    REQUIRES(converter_cache_lock);
+u32 rscpll3i__enter_TCP03_in(T1Entry* input, CopyMode copy, const VEM_UC* row, EntryMode mode)
+    REQUIRES(converter_cache_lock);
+u32 rscpll7i__enter_TCP07_in(T1Entry* input, CopyMode copy, const VEM_UC* row, EntryMode mode)
+    REQUIRES(converter_cache_lock);
+u32 rscpll2o__enter_TCP02_out(T2Entry* output, CopyMode copy, const VEM_UC* row, EntryMode mode)
+    REQUIRES(converter_cache_lock);
+u32 rscpll3o__enter_TCP03_out(T2Entry* output, CopyMode copy, const VEM_UC* row, EntryMode mode)
+    REQUIRES(converter_cache_lock);
+u32 rscpll7o__enter_TCP07_out(T2Entry* output, CopyMode copy, const VEM_UC* row, EntryMode mode)
+    REQUIRES(converter_cache_lock);

@@ -23,13 +23,13 @@ constexpr Recipe kRecipes[4] = {{0, kOnlyOrdinarySegments | kOnlyUnicodeCharacte
 
 u32 kind_of(bool output, u32 variant) { return table_kind(output, variant & 1, variant & 2); }
 
-u32 root_of(const TableLoad& load) {
+u32 root_of(const TableLoad& load) REQUIRES(converter_cache_lock) {
   if (!load.is_output()) return t1_number_of(load.input);
   return static_cast<u32>(reinterpret_cast<u8*>(load.output) - rscpgcb_get_ccc_buffer()->at(0));
 }
 
 // The slot is set only when its tables are complete.
-u32 fill_and_keep(TableLoad& load) {
+u32 fill_and_keep(TableLoad& load) REQUIRES(converter_cache_lock) {
   if (const u32 result = load_page(load, kKeepFirst, kInclusionDepth)) {
     rscpcar__cache_alloc_rollback(true, u"overflow while loading control codes");
     return result;
@@ -40,14 +40,15 @@ u32 fill_and_keep(TableLoad& load) {
   return 0;
 }
 
-u32 load_plain_variant(CatalogueRow* row, bool output) {
+u32 load_plain_variant(CatalogueRow* row, bool output) REQUIRES(converter_cache_lock) {
   TableLoad load{kind_of(output, 0), row, nullptr, nullptr, kRecipes[0].mask, kChangeInPlace};
   if (const u32 result = rscpnts__new_table_set(load.kind, &load.input, &load.output, kTolerateAll))
     return result;
   return fill_and_keep(load);
 }
 
-u32 derive_variant(CatalogueRow* row, bool output, u32 from, u32 to, u32 mask) {
+u32 derive_variant(CatalogueRow* row, bool output, u32 from, u32 to, u32 mask)
+    REQUIRES(converter_cache_lock) {
   const TableSlot source = row->slot(kind_of(output, from));
   take_save_point();
   const TableMarks marks;
@@ -64,7 +65,7 @@ u32 derive_variant(CatalogueRow* row, bool output, u32 from, u32 to, u32 mask) {
   return fill_and_keep(load);
 }
 
-u32 load_variant(CatalogueRow* row, bool output, u32 variant) {
+u32 load_variant(CatalogueRow* row, bool output, u32 variant) REQUIRES(converter_cache_lock) {
   if (row->slot(kind_of(output, variant)).table != 0) return 0;
   if (variant == 0) return load_plain_variant(row, output);
   const auto [source, mask] = kRecipes[variant];

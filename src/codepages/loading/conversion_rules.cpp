@@ -60,12 +60,14 @@ Code code_by_rule(u32 rule, u32 character) {
   }
 }
 
-u32 enter_input_rule(TableLoad& load, u32 rule, const Code& code, EntryMode mode) {
+u32 enter_input_rule(TableLoad& load, u32 rule, const Code& code, EntryMode mode)
+    REQUIRES(converter_cache_lock) {
   return load.tally(rscpeir__enter_in_rule(load.input, kTable, load.copy, rule, 0, code.length,
                                            code.bytes, mode, true, kNoGroup));
 }
 
-u32 enter_output_rule(TableLoad& load, u32 character, u32 rule, u32 attribute = 0) {
+u32 enter_output_rule(TableLoad& load, u32 character, u32 rule, u32 attribute = 0)
+    REQUIRES(converter_cache_lock) {
   return load.tally(rscpeor__enter_out_rule(load.output, kTable, character, rule, attribute,
                                             kKeepFirst, load.copy));
 }
@@ -90,7 +92,7 @@ u32 characters_alike_in_two_bytes(u32 rule) {
   }
 }
 
-bool decided_by_two_bytes(const T1Entry* root, const Code& code) {
+bool decided_by_two_bytes(const T1Entry* root, const Code& code) REQUIRES(converter_cache_lock) {
   T1Entry entry = root[code.bytes[0]];
   if (entry.kind() == T1Entry::kLink)
     entry = rscpgcb_get_ccc_buffer()->t1(entry.table())[code.bytes[1]];
@@ -98,7 +100,8 @@ bool decided_by_two_bytes(const T1Entry* root, const Code& code) {
 }
 
 // Where one entry answers for a whole run of characters, the rest of the run is only counted.
-u32 enter_range(TableLoad& load, u32 first, u32 last, u32 rule, EntryMode mode) {
+u32 enter_range(TableLoad& load, u32 first, u32 last, u32 rule, EntryMode mode)
+    REQUIRES(converter_cache_lock) {
   if (load.is_output()) return enter_output_rule_for_range(load, first, last, rule, 0);
   const u32 run = characters_alike_in_two_bytes(rule);
   for (u32 character = first; character <= last; ++character) {
@@ -111,7 +114,8 @@ u32 enter_range(TableLoad& load, u32 first, u32 last, u32 rule, EntryMode mode) 
   return 0;
 }
 
-u32 enter_walk(TableLoad& load, u32 cursor, bool (*next)(u32*, u32*), u32 rule, EntryMode mode) {
+u32 enter_walk(TableLoad& load, u32 cursor, bool (*next)(u32*, u32*), u32 rule, EntryMode mode)
+    REQUIRES(converter_cache_lock) {
   for (u32 character; next(&cursor, &character) && character < kFirstSupplementary;) {
     const u32 result = load.is_output()
                            ? enter_output_rule(load, character, rule)
@@ -121,7 +125,7 @@ u32 enter_walk(TableLoad& load, u32 cursor, bool (*next)(u32*, u32*), u32 rule, 
   return 0;
 }
 
-u32 enter_utf8(TableLoad& load, EntryMode mode) {
+u32 enter_utf8(TableLoad& load, EntryMode mode) REQUIRES(converter_cache_lock) {
   const struct {
     u32 first, last, rule;
   } ranges[] = {{0x20, 0x7E, kRuleU8_1},
@@ -133,7 +137,7 @@ u32 enter_utf8(TableLoad& load, EntryMode mode) {
   return 0;
 }
 
-u32 enter_unicode_form(TableLoad& load, u32 rule, EntryMode mode) {
+u32 enter_unicode_form(TableLoad& load, u32 rule, EntryMode mode) REQUIRES(converter_cache_lock) {
   if (rule == kRuleU8_1) return enter_utf8(load, mode);
   if (rule == kRuleU2h || rule == kRuleU2l)
     return enter_walk(load, rscpi2f__iter_u2_first(), rscpi2n__iter_u2_next, rule, mode);
@@ -162,7 +166,7 @@ Code icon_code(u32 rule, const VEM_UC* id) {
   return code;
 }
 
-u32 enter_unicode_icons(TableLoad& load, u32 rule, EntryMode mode) {
+u32 enter_unicode_icons(TableLoad& load, u32 rule, EntryMode mode) REQUIRES(converter_cache_lock) {
   IconWalk walk{};
   rscpiei__icon_enum_init(&walk, 0);
   VEM_UC id[2];
@@ -176,7 +180,7 @@ u32 enter_unicode_icons(TableLoad& load, u32 rule, EntryMode mode) {
 
 // An icon's prefix may be a character too; it is read as an icon only where input entries replace.
 u32 enter_icon_sequences(TableLoad& load, u16 form, const RuleAttributes& attributes,
-                         EntryMode mode) {
+                         EntryMode mode) REQUIRES(converter_cache_lock) {
   const std::u16string_view prefix = attributes.first(), suffix = attributes.second();
   IconSequenceWalk walk{};
   rscpisi__icon_seq_init(&walk, 0, form, prefix.data(), static_cast<i32>(prefix.size()),
@@ -193,7 +197,8 @@ u32 enter_icon_sequences(TableLoad& load, u16 form, const RuleAttributes& attrib
 u32 hex_number(std::u16string_view text) { return take_hex_number(&text, 8); }
 
 // It ends at the first character that has an entry.
-u32 enter_dropped_range(TableLoad& load, const RuleAttributes& attributes) {
+u32 enter_dropped_range(TableLoad& load, const RuleAttributes& attributes)
+    REQUIRES(converter_cache_lock) {
   const std::u16string_view from = attributes.first(), to = attributes.second();
   u32 first, last;
   rscpdlhx__parse_two_hex(from.data(), from.size(), to.data(), to.size(), &first, &last);

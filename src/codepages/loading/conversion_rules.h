@@ -26,14 +26,16 @@ class RuleAttributes {
   std::size_t length_;
 };
 
-u32 load_rule(TableLoad& load, u32 kind, const RuleAttributes& attributes, EntryMode mode);
+u32 load_rule(TableLoad& load, u32 kind, const RuleAttributes& attributes, EntryMode mode)
+    REQUIRES(converter_cache_lock);
 
 // All but the shift rules. A kind that is not known enters nothing.
-u32 load_unshifted_rule(TableLoad& load, u32 kind, const RuleAttributes& attributes,
-                        EntryMode mode);
+u32 load_unshifted_rule(TableLoad& load, u32 kind, const RuleAttributes& attributes, EntryMode mode)
+    REQUIRES(converter_cache_lock);
 
 // One output rule for the characters first..last, as far as they have no entry yet.
-u32 enter_output_rule_for_range(TableLoad& load, u32 first, u32 last, u32 rule, u32 attribute);
+u32 enter_output_rule_for_range(TableLoad& load, u32 first, u32 last, u32 rule, u32 attribute)
+    REQUIRES(converter_cache_lock);
 
 // Both texts of a rule as hexadecimal numbers.
 void rscpdlhx__parse_two_hex(const VEM_UC* attr1, u32 length1, const VEM_UC* attr2, u32 length2,

@@ -13,33 +13,34 @@
 // A whole page: from the source that its row names, from the compiled-in segments, from its file.
 u32 rscpdlcp__load_codepage(u32 kind, CatalogueRow* row, const VEM_UC* code_page, T1Entry* input,
                             T2Entry* output, u32 mask, EntryMode output_mode, EntryMode input_mode,
-                            i32 depth, CopyMode copy);
+                            i32 depth, CopyMode copy) REQUIRES(converter_cache_lock);
 u32 rscpdlf5__load_from_f5(u32 kind, CatalogueRow* row, const VEM_UC* code_page, T1Entry* input,
                            T2Entry* output, u32 mask, EntryMode output_mode, EntryMode input_mode,
-                           i32 depth, CopyMode copy);
+                           i32 depth, CopyMode copy) REQUIRES(converter_cache_lock);
 u32 rscpdlff__load_from_file(u32 kind, CatalogueRow* row, const VEM_UC* code_page, T1Entry* input,
                              T2Entry* output, u32 mask, EntryMode output_mode, EntryMode input_mode,
-                             i32 depth, CopyMode copy);
+                             i32 depth, CopyMode copy) REQUIRES(converter_cache_lock);
 
 u32 rscpdlgs__get_segment_recursively(u32 kind, CatalogueRow* row, const VEM_UC* name,
                                       T1Entry* input, T2Entry* output, u32 mask,
                                       SegmentClass segment_class, EntryMode output_mode,
-                                      EntryMode input_mode, i32 depth, CopyMode copy);
+                                      EntryMode input_mode, i32 depth, CopyMode copy)
+    REQUIRES(converter_cache_lock);
 u32 rscpdlms__enter_mapping_segment(u32 kind, CatalogueRow* row, const VEM_UC* name,
                                     const Segment* segment, T1Entry* input, T2Entry* output,
                                     u32 mask, EntryMode output_mode, EntryMode input_mode,
-                                    i32 depth, CopyMode copy);
+                                    i32 depth, CopyMode copy) REQUIRES(converter_cache_lock);
 
 // Any rule, and any but a shift rule.
 u32 rscpdlrs__enter_rule_segment(u32 rule, u32 kind, CatalogueRow* row, const VEM_UC* name,
                                  T1Entry* input, T2Entry* output, EntryMode output_mode,
                                  EntryMode input_mode, i32 depth, CopyMode copy,
-                                 const VEM_UC* attr1, u32 length1, const VEM_UC* attr2,
-                                 u32 length2);
+                                 const VEM_UC* attr1, u32 length1, const VEM_UC* attr2, u32 length2)
+    REQUIRES(converter_cache_lock);
 u32 rscpdler__enter_rule(u32 rule, u32 kind, CatalogueRow* row, const VEM_UC* name, T1Entry* input,
                          T2Entry* output, EntryMode output_mode, EntryMode input_mode, i32 depth,
                          CopyMode copy, const VEM_UC* attr1, u32 length1, const VEM_UC* attr2,
-                         u32 length2);
+                         u32 length2) REQUIRES(converter_cache_lock);
 
 // The parts of a shift rule (shift_rules.h). The second form also numbers its pair, which is
 // entered into the image if it is new.
@@ -48,4 +49,5 @@ u32 rscpdlsb__parse_strt_back_rule(const VEM_UC* code_page, const VEM_UC* attr1,
                                    ShiftPair* pair, VEM_UC* segment);
 u32 rscpdlsp__shift_pair_of_rule(const VEM_UC* code_page, const VEM_UC* attr1, u32 length1,
                                  const VEM_UC* attr2, u32 length2, bool* unsj, bool* uneuc,
-                                 ShiftPair* pair, VEM_UC* segment, u32* number);
+                                 ShiftPair* pair, VEM_UC* segment, u32* number)
+    REQUIRES(converter_cache_lock);

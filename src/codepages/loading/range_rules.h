@@ -22,6 +22,8 @@ CodeRange rscpdlrr__parse_range_rule(const VEM_UC* attr1, u32 length1, const VEM
 // RSCPETOOLONG recorded, when there is no room for it.
 i32 rscpdlri__register_rule_info(const VEM_UC* attr1, u32 length1, const VEM_UC* attr2, u32 length2,
                                  u32 first, u32 last, u32 code_length, const u8* first_code,
-                                 const u8* minimum, const u8* maximum);
+                                 const u8* minimum, const u8* maximum)
+    REQUIRES(converter_cache_lock);
 
-u32 enter_range_rule(TableLoad& load, const RuleAttributes& attributes, EntryMode mode);
+u32 enter_range_rule(TableLoad& load, const RuleAttributes& attributes, EntryMode mode)
+    REQUIRES(converter_cache_lock);

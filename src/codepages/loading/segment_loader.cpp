@@ -34,7 +34,8 @@ bool takes_character(const TableLoad& load, u32 character) {
          (character > kHighestUnicodeCharacter ? kOnlyUnicodeCharacters : kOnlyOwnCharacters);
 }
 
-u32 load_build_list(TableLoad& load, std::span<const BuildEntry> list, i32 depth) {
+u32 load_build_list(TableLoad& load, std::span<const BuildEntry> list, i32 depth)
+    REQUIRES(converter_cache_lock) {
   if (depth <= 1) return report_depth_spent(load);
   u32 too_many = 0;
   if (list.size() >= kMostBuildEntries) {

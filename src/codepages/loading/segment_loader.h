@@ -12,9 +12,10 @@ enum class SegmentClass { kTop = 0, kOrdinary = 1, kControlCodes = 2 };
 
 // RSCPENOCONV for a name that the directory lacks. Every level of lists spends one of depth.
 u32 load_segment(TableLoad& load, std::string_view name, SegmentClass segment_class, EntryMode mode,
-                 i32 depth);
+                 i32 depth) REQUIRES(converter_cache_lock);
 
-u32 load_mapping(TableLoad& load, const Segment& segment, EntryMode mode);
+u32 load_mapping(TableLoad& load, const Segment& segment, EntryMode mode)
+    REQUIRES(converter_cache_lock);
 
 inline i32 rscpdlc2__compare_build_order(const BuildEntry* a, const BuildEntry* b) {
   return a->order - b->order;

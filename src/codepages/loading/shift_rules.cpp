@@ -46,8 +46,8 @@ i32 find_pair(const ShiftPair& pair) {
 bool uses_pair(const CatalogueRow& row, u32 pair) { return (row.flags >> pair & 1) != 0; }
 
 u32 enter_switches_in_state(const CatalogueRow& row, T1Entry* input, i32 state, EntryMode mode,
-                            CopyMode copy) {
-  const auto enter = [&](u32 length, const u8* bytes, u32 new_state) -> u32 {
+                            CopyMode copy) REQUIRES(converter_cache_lock) {
+  const auto enter = [&](u32 length, const u8* bytes, u32 new_state) UNCHECKED_LOCKING -> u32 {
     if (length == 0) return 0;
     return rscpeir__enter_in_rule(input, kTable, copy, kRuleSwitchState, new_state, length, bytes,
                                   mode, false, state);
@@ -80,7 +80,8 @@ bool unshift(const ShiftRule& rule, MappingPoint& point) {
   return true;
 }
 
-u32 enter_point(TableLoad& load, const MappingPoint& point, u32 pair, EntryMode mode) {
+u32 enter_point(TableLoad& load, const MappingPoint& point, u32 pair, EntryMode mode)
+    REQUIRES(converter_cache_lock) {
   if (!load.is_output()) {
     return load.tally(rscpeic__enter_in_code(load.input, kTable, point.character, load.copy,
                                              point.length, point.code, mode,

@@ -17,10 +17,11 @@ struct ShiftRule {
 u32 parse_shift_rule(const VEM_UC* code_page, const RuleAttributes& attributes, ShiftRule* rule);
 
 // The number of a pair, which is entered into the image if it is new.
-u32 number_shift_pair(const ShiftPair& pair, u32* number);
+u32 number_shift_pair(const ShiftPair& pair, u32* number) REQUIRES(converter_cache_lock);
 
 // Makes all sequences of the page's pairs known in each of its states.
 u32 rscpdl2s__enter_2022_switch_rules(const CatalogueRow* row, T1Entry* input, EntryMode mode,
-                                      CopyMode copy);
+                                      CopyMode copy) REQUIRES(converter_cache_lock);
 
-u32 enter_shift_rule(TableLoad& load, const RuleAttributes& attributes, EntryMode mode);
+u32 enter_shift_rule(TableLoad& load, const RuleAttributes& attributes, EntryMode mode)
+    REQUIRES(converter_cache_lock);

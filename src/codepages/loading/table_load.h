@@ -3,6 +3,7 @@
 // down from the page through its segments and rules, or its file.
 #pragma once
 
+#include "codepages/cache/cache_image.h"
 #include "codepages/cache/convert_tables.h"
 #include "codepages/code_page_catalogue.h"
 #include "codepages/converter_errors.h"
@@ -40,7 +41,7 @@ struct TableLoad {
 
   // An explicit code of any length, on the side that is being built. The enterer's answer.
   u32 enter_code(const VEM_UC* table, u32 character, u32 length, const u8* code,
-                 EntryMode mode) const {
+                 EntryMode mode) const REQUIRES(converter_cache_lock) {
     if (!is_output())
       return rscpeic__enter_in_code(input, table, character, copy, length, code, mode,
                                     plain_group());
