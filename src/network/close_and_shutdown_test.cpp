@@ -109,7 +109,8 @@ TEST(Close, UnderAReaderLeavesASharedConnectionToTheOtherProcess) {
   std::thread reader([&] {
     char buffer[100];
     i32 length = 0;
-    EXPECT_EQ(NiRead(side.hdl, buffer, sizeof buffer, 200, &length), NIETIMEOUT);
+    const i32 rc = NiRead(side.hdl, buffer, sizeof buffer, 200, &length);
+    EXPECT_TRUE(rc == NIETIMEOUT || rc == NIEINVAL) << rc;  // the second: it came too late
     EXPECT_EQ(NiRead(side.hdl, buffer, sizeof buffer, 5000, &length), NIEINVAL);
   });
   platform::sleep_ms(20);
