@@ -18,6 +18,11 @@
  * The words are those of the called function: it imports what the caller sends and exports what the
  * caller receives. Changing parameters and tables go both ways. Any array may be NULL.
  *
+ * A connection is at one call at a time. While a reply is outstanding, other calls on it are refused
+ * with ZOP_FAILURE, and so is a receive when none is: nothing is sent or lost, and the last error
+ * says why. Only whoever serves a call may call back meanwhile, once it has received the call's
+ * values (server.h).
+ *
  * One thread at a time uses a connection. Whatever takes a connection and answers a ZOP_RC may also
  * answer ZOP_NOT_INITIALIZED, ZOP_NOT_OWNER or ZOP_INVALID_HANDLE, and has then done nothing. A
  * connection that a failure has closed keeps its handle until ZopCloseU, or until the thread asks
@@ -141,7 +146,8 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  *             ZOP_INVALID_PARAMETER  a length does not fit its type, and nothing was sent; or a
  *                                    received value does not fit its place
  *             ZOP_CONVERSION         a received text has no form here
- *             ZOP_FAILURE            the call could not be sent, or memory is short
+ *             ZOP_FAILURE            the call could not be sent, or memory is short; or it was
+ *                                    refused, as the top of this file says
  * Frees       the caller: its tables, and what it receives into strings (parameters.h). The key is
  *             the library's, and good until this thread's next receive.
  * Connection  stays open after the first three answers and when nothing was sent; else closed. */
@@ -169,7 +175,7 @@ ZOP_API void ZopCloseU(ZOP_HANDLE connection);
  * partners work at the same time, let ZopListenU (server.h) follow each ZopCallU: that sends it.
  * Takes       as ZopCallReceiveU.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CLOSED or ZOP_FAILURE.
- * Connection  closed after ZOP_FAILURE. */
+ * Connection  closed after ZOP_FAILURE, unless the call was refused. */
 ZOP_API ZOP_RC ZopCallU(ZOP_HANDLE connection, const VEM_UC* function,
                         const ZOP_PARAMETER* importing, ZOP_TABLE* tables);
 

@@ -103,7 +103,9 @@ typedef ZOP_RC (*RemObjReturn)(void* context, uint32_t direction, const VEM_UC* 
  * A driver needs connect and disconnect; create_by_name if partners are to create objects;
  * method_init, describe and method_call if they are to call them; and create_proxy with free_record
  * if this side is to use the partner's. The rest may be NULL. Each function runs in the thread that
- * uses the connection, and answers 0 for success. */
+ * uses the connection, and answers 0 for success. Only create_by_name and method_call may call over
+ * that connection, and method_call only for a caller that awaits its reply: all others run amid a
+ * message, and their calls answer ZOP_FAILURE. */
 typedef struct {
   uint32_t version; /* 1 */
   uint32_t size;    /* sizeof(RemObjDriver) */
@@ -168,7 +170,7 @@ typedef struct {
   /* Switches the trace of all connections: 0 off, 1 on. */
   void (*set_trace)(int32_t level);
 
-  /* Begins a call.
+  /* Begins a call. It must be sent, or the connection closed: until then others are refused.
    * Takes       the place of the object's pointer, or that of its id as ZOPTYPE_WIRE_OBJECT.
    * Answers     ZOP_OK; ZOP_CALL_NOT_SUPPORTED for an unknown kind; ZOP_INVALID_PARAMETER;
    *             ZOP_FAILURE for an unknown connection; or why writing has failed, which here and
@@ -186,7 +188,8 @@ typedef struct {
    int32_t no_receive);
   /* Waits for the reply, and serves the partner's calls back meanwhile.
    * Answers     ZOP_OK; ZOP_EXCEPTION; ZOP_NOT_FOUND when a call back is for no installed function:
-   *             serve it (ZopGetNameU) and receive again; else the connection is closed. */
+   *             serve it (ZopGetNameU) and receive again; ZOP_FAILURE when no call awaits a reply;
+   *             else the connection is closed. */
   ZOP_RC (*receive)(RemObjCall* call, void* method_data, RemObjDescribe describe, RemObjDone done);
 } RemObjCallbacks;
 

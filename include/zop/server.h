@@ -24,8 +24,14 @@
  * be busy at once. A caller for whom there is no room is refused.
  *
  * Before it answers, a server may call its caller back on the same connection (client.h), and the
- * caller may do the same in turn: each side serves up to 64 calls inside one another. What is said
- * at the top of client.h holds here too.
+ * caller may do the same in turn: each side serves up to 64 calls inside one another. A function
+ * whose call has brought values or tables must have received them before. What is said at the top
+ * of client.h holds here too.
+ *
+ * A function without results answers too, with ZopSendDataU(connection, NULL, NULL). It may leave
+ * that to another thread, after its return: until then ZopListenU answers ZOP_RETRY. But when the
+ * program turns to the next call first, or closes the connection, the call is aborted, and its
+ * caller told that the function has not answered.
  */
 #ifndef ZOP_SERVER_H
 #define ZOP_SERVER_H
@@ -109,7 +115,8 @@ ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing
  * Takes       the values to send, and the tables of ZopGetDataU. One whose ithandle is 0 is not
  *             sent: to fill a table that the call did not bring, put in one of your own.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CONVERSION, ZOP_CLOSED,
- *             ZOP_MEMORY_INSUFFICIENT or ZOP_FAILURE.
+ *             ZOP_MEMORY_INSUFFICIENT or ZOP_FAILURE; the last also, with nothing sent, when no
+ *             call is to be answered.
  * Frees       the library: the tables that it has made, whose ithandle becomes 0.
  * Connection  closed after a failure, unless nothing was sent. */
 ZOP_API ZOP_RC ZopSendDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting,
@@ -138,8 +145,9 @@ ZOP_API void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text);
 
 /* Sends what has been written, and tells without waiting whether a call, or on a client a reply,
  * has begun to arrive.
- * Answers     ZOP_OK: dispatch or receive it; ZOP_RETRY: not yet, or a client awaits no reply;
- *             ZOP_CLOSED; ZOP_FAILURE. */
+ * Answers     ZOP_OK: dispatch or receive it; ZOP_RETRY: not yet, or nothing is to come, as on a
+ *             client that awaits no reply and while a call is to be answered; ZOP_CLOSED;
+ *             ZOP_FAILURE. */
 ZOP_API ZOP_RC ZopListenU(ZOP_HANDLE connection);
 
 /* The same, but a registered server waits for a caller and its call. Any other connection answers

@@ -41,7 +41,6 @@ ZOP_HANDLE no_memory() {
 bool make_server(ZOP_HANDLE handle, TextView kind, bool traced) {
   ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return false;
-  connection->pending_calls = 0;
   connection->role = kRoleServer;
   set_text(connection->own_kind, kind);
   set_text(connection->own_release, kLibraryRelease);

@@ -20,14 +20,16 @@ ZOP_RC read_and_find(ZOP_HANDLE handle, VEM_UC* name, ZOP_ONCALL* handler) {
 // partner chooses how many.
 ZOP_RC serve(ZOP_ONCALL handler, ZOP_HANDLE handle) {
   struct Served {
-    explicit Served(ConnectionRef connection) : ref(connection) { ++ref.get()->served_calls; }
+    explicit Served(ConnectionRef connection)
+        : ref(connection), around(ref.get()->calls.functions++) {}
     ~Served() {
-      if (ZopCntl* const connection = ref.get()) --connection->served_calls;
+      if (ZopCntl* const connection = ref.get()) connection->calls.functions = around;
     }
     const ConnectionRef ref;
+    const u32 around;
   };
   const Served served(zop_connection_ref(handle));
-  if (served.ref.get()->served_calls <= kDeepestCall) return handler(handle);
+  if (served.ref.get()->calls.functions <= kDeepestCall) return handler(handle);
   zopAbort_ex(handle, u"Calls are nested too deeply", u"zop0", __LINE__);
   return ZOP_FAILURE;
 }
@@ -68,7 +70,8 @@ ZOP_RC zop_dispatch_internal(ZOP_HANDLE handle) {
 }
 
 ZOP_RC ZopDispatchU(ZOP_HANDLE connection) {
-  const ApiEntry entry(connection, u"ZopDispatch", kAcceptBroken, kNormalAfterWaiting);
+  const ApiEntry entry(connection, u"ZopDispatch", kAcceptBroken, kNormalAfterWaiting,
+                       Use::kTakeCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   VEM_UC name[kCallNameUnits];
   ZOP_ONCALL handler = nullptr;

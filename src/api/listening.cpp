@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "call/api_entry.h"
+#include "call/call_names.h"
 #include "core/connection_buffer.h"
 #include "core/connection_lifecycle.h"
 #include "core/thread_block.h"
@@ -24,8 +25,8 @@ ZOP_RC look_for_input(ZOP_HANDLE handle, const VEM_UC* api_name, Listen listen) 
   const auto answer = [&](ZOP_RC rc) {
     return zop_trace_return(handle, api_name, rc, kNormalAfterWaiting, kAskIfTraced);
   };
-  if (zop_get_cntl(handle) == nullptr) return answer(ZOP_INVALID_HANDLE);
-  if (!zop_owner_check(handle)) return answer(ZOP_NOT_OWNER);
+  if (zop_get_cntl(handle) == nullptr) return answer(zop_refuse(handle, ZOP_INVALID_HANDLE));
+  if (!zop_owner_check(handle)) return answer(zop_refuse(handle, ZOP_NOT_OWNER));
   const IoCode code = listen();
   if (code == ZOPIO_NOTHING_ARRIVED) return ZOP_RETRY;
   if (code == ZOPIO_OK) return answer(ZOP_OK);
@@ -54,8 +55,10 @@ ZOP_RC ZopListenU(ZOP_HANDLE connection) {
 }
 
 ZOP_RC ZopWaitForRequestU(ZOP_HANDLE connection, int32_t wait_seconds) {
-  return look_for_input(connection, u"ZopWaitForRequest",
-                        [&] { return ox_zopwaitreq(connection, wait_seconds); });
+  return look_for_input(connection, u"ZopWaitForRequest", [&] {
+    return zop_leave_last_call(connection) ? ox_zopwaitreq(connection, wait_seconds)
+                                           : ZOPIO_ERROR_INTERNAL;
+  });
 }
 
 ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* function,

@@ -14,7 +14,6 @@
 #include "call/client_calls.h"
 #include "call/connect_header_writer.h"
 #include "core/call_trace.h"
-#include "core/connection_ending.h"
 #include "core/connection_errors.h"
 #include "core/connection_lifecycle.h"
 #include "core/connection_memory.h"
@@ -195,7 +194,6 @@ bool sign_on(ZOP_HANDLE handle, const ZopTrustedLogon* trusted, ZopConnectParams
     throw std::bad_alloc();
   }
   if (zop_connect_signon(handle, kSignOnOfOpen) != ZOPIO_OK) return false;
-  zop_count_calls(handle, kNoCallPending);
   return true;
 }
 

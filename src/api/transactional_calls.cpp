@@ -68,6 +68,9 @@ ZOP_RC insert(ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* im
               ZOP_TABLE* tables, const VEM_UC* queue, i32 counter, const VEM_UC* given_tid) {
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
   if (!zop_owner_check(handle)) return ZOP_NOT_OWNER;
+  if (const ZopCntl* const connection = zop_get_cntl(handle)) {
+    if (const ZOP_RC rc = zop_allow(*connection, Use::kCall)) return rc;
+  }
   TidText tid;
   if (!set_tid(tid, given_tid)) return refuse_missing(u"a transaction id");
   if (const ZOP_RC rc = zop_check_function_name(without_trailing_blanks(text_or_empty(function)))) {
@@ -150,7 +153,7 @@ ZOP_RC ZopCheckTransIDU(ZOP_HANDLE connection, const VEM_UC* given_tid) {
 
 ZOP_RC ZopConfirmTransIDU(ZOP_HANDLE connection, const VEM_UC* given_tid) {
   ZOP_TRACE(connection, u"\n>>> ZopConfirmTransID [%u] ...\n", connection);
-  const ApiEntry entry(connection, u"ZopConfirmTransID");
+  const ApiEntry entry(connection, u"ZopConfirmTransID", Use::kCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   TidText tid;
   if (!set_tid(tid, given_tid)) return entry.answer(refuse_missing(u"a transaction id"));

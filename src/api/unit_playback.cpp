@@ -13,6 +13,7 @@
 #include "core/environment_cache.h"
 #include "core/error_file.h"
 #include "core/log_files.h"
+#include "core/open_calls.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"
 #include "platform/clocks.h"

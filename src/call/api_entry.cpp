@@ -1,6 +1,7 @@
 #include "call/api_entry.h"
 
 #include "call/type_codes.h"
+#include "core/connection_errors.h"
 #include "core/connection_lifecycle.h"
 #include "core/last_error.h"
 #include "core/thread_block.h"
@@ -53,11 +54,33 @@ ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlag
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
 
   ZopCntl* const found = zop_get_cntl(handle);
-  if (!is_owner(thread, handle, found)) return ZOP_NOT_OWNER;
-  if (found == nullptr) return ZOP_INVALID_HANDLE;
-  if ((flags & kRefuseBroken) != 0 && zop_has_ended(*found)) return ZOP_CLOSED;
+  if (!is_owner(thread, handle, found)) return zop_refuse(handle, ZOP_NOT_OWNER);
+  if (found == nullptr) return zop_refuse(handle, ZOP_INVALID_HANDLE);
+  if ((flags & kRefuseBroken) != 0 && zop_has_ended(*found)) return zop_refuse(handle, ZOP_CLOSED);
   *connection = found;
   return ZOP_OK;
+}
+
+ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code) {
+  ZopThreadGlobals* const thread = zop_get_globals();
+  if (thread == nullptr) return code;
+  ZopCntl* const connection = code == ZOP_CLOSED ? zop_get_cntl(handle) : nullptr;
+  // What has ended a connection is still the reason.
+  const LastError& last = thread->last;
+  const bool has_code = last.io_error != ZOPIO_OK || last.get_error != ZOPGET_OK;
+  if (connection != nullptr && has_code && last.error_serial == connection->serial) return code;
+
+  zop_clear_last_failure();
+  if (connection != nullptr) {
+    zop_set_current(*thread, *connection);
+    zop_set_io_error(ZOPIO_ERROR_SYSERROR, __LINE__);
+    zop_set_message_quiet(u"The connection has ended");
+  } else if (code == ZOP_INVALID_HANDLE) {
+    zop_note_bad_handle(handle, __LINE__);
+  } else {
+    zop_set_message_quiet(u"The connection belongs to another thread");
+  }
+  return code;
 }
 
 ZOP_RC zop_check_param_array(const ZOP_PARAMETER* parameters, ZOP_HANDLE handle,

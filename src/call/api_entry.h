@@ -1,7 +1,7 @@
 // api_entry.h
 // What the exported functions that take a connection begin and end with.
 //
-//   const ApiEntry entry(handle, u"ZopCancel");
+//   const ApiEntry entry(handle, u"ZopSendData", Use::kAnswer);
 //   if (entry.refusal) return entry.answer(entry.refusal);
 //   return entry.answer(work(*entry.connection));
 #pragma once
@@ -10,6 +10,7 @@
 
 #include "core/call_trace.h"
 #include "core/connection_table.h"
+#include "core/open_calls.h"
 
 enum EntryFlags : u32 {
   kAcceptBroken = 0,
@@ -23,9 +24,9 @@ enum EntryFlags : u32 {
 ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlags flags,
                             bool* traced, ZopCntl** connection);
 
-inline bool zop_has_ended(const ZopCntl& connection) {
-  return connection.state.broken || connection.state.closed;
-}
+// Makes ZOP_NOT_OWNER, ZOP_INVALID_HANDLE or ZOP_CLOSED the thread's last error, or an older
+// failure would be told as its reason. Answers the code.
+ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code);
 
 // Results that do not go into the error file.
 inline constexpr u32 kNormalAfterReceive[] = {ZOP_CALL, ZOP_EXCEPTION, ZOP_CLOSED, 0};
@@ -34,11 +35,15 @@ inline constexpr u32 kNormalAfterWaiting[] = {ZOP_SYSTEM_CALLED, ZOP_CLOSED, 0};
 class ApiEntry {
  public:
   ApiEntry(ZOP_HANDLE connection_handle, const VEM_UC* api_name, EntryFlags flags = kAcceptBroken,
-           const u32* normal_codes = nullptr)
+           const u32* normal_codes = nullptr, Use use = Use::kAny)
       : handle(connection_handle), name(api_name), normal_codes_(normal_codes) {
     refusal = zop_api_check_handle(handle, name, flags, &traced, &connection);
-    if (connection != nullptr) ref = ConnectionRef::of(*connection);
+    if (connection == nullptr) return;
+    ref = ConnectionRef::of(*connection);
+    refusal = zop_allow(*connection, use);
   }
+  ApiEntry(ZOP_HANDLE connection_handle, const VEM_UC* api_name, Use use)
+      : ApiEntry(connection_handle, api_name, kAcceptBroken, nullptr, use) {}
 
   ZOP_RC answer(ZOP_RC code) const {
     return zop_trace_return(handle, name, code, normal_codes_, traced);

@@ -14,6 +14,7 @@
 #include "core/call_statistics.h"
 #include "core/connection_memory.h"
 #include "core/connection_options.h"
+#include "core/open_calls.h"
 #include "core/output_queue.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
@@ -164,6 +165,8 @@ IoCode ZopCallNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle,
   ox_zopqueue(handle, kind == kCallQueued ? kQueueStart : kQueueSend);
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return ZOPIO_ERROR_NOHANDLE;
+  connection->calls.composing = true;
+  if (kind != kCallQueued) ++connection->calls.awaited;
   zop_stx_set_prog_func(handle, function.data(), units_in(function), kOwnProgram.data(),
                         units_in(kOwnProgram));
 
@@ -184,8 +187,9 @@ IoCode ZopBackNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle,
                   CallDetail detail) {
   *context = {ops, kDirectionReply, handle, kind, 0, detail, 0};
   if (!context->is_silent()) ox_zopqueue(handle, kQueueSend);
-  const ZopCntl* connection = zop_get_cntl(handle);
+  ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return no_connection(handle, u"ZopBackNew");
+  connection->incoming.silent = context->is_silent();
   if (context->is_silent()) return ZOPIO_OK;
 
   context->write_time = ox_zopstartwrite(handle, u"Back");
@@ -200,6 +204,7 @@ IoCode ZopBackNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle,
 IoCode zop_send_param_list(ZopCallCtx* context, const ZOP_PARAMETER* first,
                            const ZOP_PARAMETER* second, const ZOP_TABLE* tables) {
   if (context->is_silent()) return ZOPIO_OK;
+  const AmidMessage composing(zop_get_cntl(context->handle), &OpenCalls::composing);
   for (const ZOP_PARAMETER* parameter : {first, second}) {
     for (; parameter != nullptr; ++parameter) {
       parameter = put_plain_parameters(*context, parameter);
@@ -229,13 +234,15 @@ IoCode ZopCallEnd(ZopCallCtx* context) {
     const auto seconds = static_cast<u32>(std::exchange(connection->idle_timeout_s, -1));
     if (const IoCode failure = put_numbers(handle, kIdIdleTimeout, seconds)) return failure;
   }
+  connection->calls.composing = false;
   return end_write(handle, context->kind == kCallQueued ? put_empty(handle, kIdQueuedEnd)
                                                         : ox_zopput_end(handle));
 }
 
 IoCode ZopBackEnd(ZopCallCtx* context) {
-  if (context->is_silent()) return ZOPIO_OK;
   const ZOP_HANDLE handle = context->handle;
+  zop_note_answer(handle);
+  if (context->is_silent()) return ZOPIO_OK;
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return no_connection(handle, u"ZopBackEnd");
   if (const IoCode failure = put_changes_and_time(*context)) return failure;

@@ -9,6 +9,7 @@
 #include "core/connection_ending.h"
 #include "core/connection_errors.h"
 #include "core/connection_memory.h"
+#include "core/last_error.h"
 #include "core/playback_driver.h"
 #include "core/receive_loop.h"
 #include "core/thread_block.h"
@@ -43,6 +44,8 @@ GetCode read_head(ZopCntl& connection) {
   call.name_length = static_cast<u32>(text.copy(call.name, text.size()));
   zop_forget_untold(connection);
   delta_call_arrived(connection.handle);
+  ++connection.calls.owed;
+  call.silent = false;
   call.allowed_length = IncomingCall::kNotAllowed;
   return ZOPGET_OK;
 }
@@ -87,6 +90,15 @@ ZOP_RC code_of_failure(GetCode code) {
   return code == ZOPGET_READ_ERROR && has_gone ? ZOP_CLOSED : ZOP_FAILURE;
 }
 
+void abort_call(ZOP_HANDLE handle, TextView name, const VEM_UC* reason) {
+  VEM_UC text[kCallNameUnits + 64];
+  snprintfTruncU16(text, std::size(text), u"Function %.*s %s", static_cast<i32>(name.size()),
+                   name.data(), reason);
+  zop_clear_last_failure();
+  zop_set_message(u"%s", text);
+  zopAbort_ex(handle, text, u"zop0", __LINE__);
+}
+
 // ---- The exported functions ---------------------------------------------------------------------
 
 enum class Serving { kUntilTheProgramsCall, kOneCall };
@@ -104,7 +116,7 @@ ZOP_RC wait_for_call(const ZopCntl& connection, Serving serving) {
 
 ZOP_RC get_name(const VEM_UC* api_name, ZOP_HANDLE handle, VEM_UC* name, u32 units, Serving serving,
                 EntryFlags flags = kAcceptBroken) {
-  const ApiEntry entry(handle, api_name, flags, kNormalAfterWaiting);
+  const ApiEntry entry(handle, api_name, flags, kNormalAfterWaiting, Use::kTakeCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   if (name == nullptr || units == 0) return entry.answer(ZOP_INVALID_PARAMETER);
   ZOP_RC rc = wait_for_call(*entry.connection, serving);
@@ -124,6 +136,7 @@ GetCode zop_get_name_body(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
   const ConnectionRef ref = ConnectionRef::of(*connection);
   IncomingCall& call = connection->incoming;
   if (!std::exchange(call.put_back, false)) {
+    if (!zop_leave_last_call(handle)) return ZOPGET_FAILED;
     if (const GetCode failure = read_head(*connection)) {
       zop_close_after_failure(ref);
       return failure;
@@ -140,10 +153,23 @@ GetCode zop_get_name_body(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
 }
 
 void zop_refuse_unknown(ZOP_HANDLE handle, TextView name) {
-  VEM_UC text[kCallNameUnits + 32];
-  snprintfTruncU16(text, std::size(text), u"Function %.*s is not available",
-                   static_cast<i32>(name.size()), name.data());
-  zopAbort_ex(handle, text, u"zop0", __LINE__);
+  abort_call(handle, name, u"is not available");
+}
+
+void zop_abort_unanswered(const ZopCntl& connection) {
+  const IncomingCall& call = connection.incoming;
+  abort_call(connection.handle, {call.name, call.name_length}, u"has returned without an answer");
+}
+
+bool zop_leave_last_call(ZOP_HANDLE handle) {
+  ZopCntl* const connection = zop_get_cntl(handle);
+  if (connection == nullptr || !zop_owes_answer(*connection)) return true;
+  if (connection->type == kTypePlayback) {  // nobody waits for the answers to recorded calls
+    connection->calls.owed = 0;
+    return true;
+  }
+  zop_abort_unanswered(*connection);
+  return false;
 }
 
 ZOP_RC ox_ZopGetName(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
@@ -171,7 +197,13 @@ ZOP_RC zop_offer_call(ZOP_HANDLE handle) {
   if (zop_call_hooks.dispatch_internal == nullptr) return ZOP_NOT_FOUND;
   const ZOP_RC rc = zop_call_hooks.dispatch_internal(handle);
   if (rc == ZOP_NOT_FOUND) zop_put_name_back(handle);
-  return rc;
+  // Both sides would wait for each other.
+  const ZopCntl* const connection = rc == ZOP_OK ? zop_get_cntl(handle) : nullptr;
+  if (connection == nullptr || connection->calls.awaited == 0 || zop_awaits_input(*connection)) {
+    return rc;
+  }
+  zop_abort_unanswered(*connection);
+  return ZOP_FAILURE;
 }
 
 ZOP_RC ZopGetNameU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]) {

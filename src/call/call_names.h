@@ -24,6 +24,11 @@ GetCode zop_get_name_body(ZOP_HANDLE handle, VEM_UC* name, u32 units);
 // Aborts the connection: nobody here serves its call.
 void zop_refuse_unknown(ZOP_HANDLE handle, TextView name);
 
+// The same: the function that served its last call has returned without an answer.
+void zop_abort_unanswered(const ZopCntl& connection);
+// Before the program turns away from the last call: that is aborted if it has none. False then.
+bool zop_leave_last_call(ZOP_HANDLE handle);
+
 // Puts back the name that was asked for last.
 inline void zop_put_name_back(ZOP_HANDLE handle) {
   if (ZopCntl* const connection = zop_get_cntl(handle)) connection->incoming.put_back = true;

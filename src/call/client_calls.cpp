@@ -38,7 +38,7 @@ ZOP_RC check_arrays(const ZOP_PARAMETER* first, const ZOP_PARAMETER* second, ZOP
 // ---- Sending ------------------------------------------------------------------------------------
 
 ZOP_RC call(const Form& form, ZOP_HANDLE handle, const VEM_UC* function, const Arguments& with) {
-  const ApiEntry entry(handle, form.call, kRefuseBroken);
+  const ApiEntry entry(handle, form.call, kRefuseBroken, nullptr, Use::kCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced && form.with_changing) {
     zop_trc_call_ex(handle, function, with.importing, with.changing, with.tables);
@@ -55,7 +55,6 @@ ZOP_RC call(const Form& form, ZOP_HANDLE handle, const VEM_UC* function, const A
     return entry.answer(ZOP_INVALID_PARAMETER);
   }
 
-  zop_count_calls(handle, kCallSent);
   const IoCode code = zop_call_body(handle, function, static_cast<u32>(TextView(function).size()),
                                     with.importing, with.changing, with.tables, kCallOrdinary);
   if (code == ZOPIO_OK) return entry.answer(ZOP_OK);
@@ -115,7 +114,8 @@ ZOP_RC take_call_back(const ApiEntry& entry) {
 }
 
 ZOP_RC receive(const Form& form, ZOP_HANDLE handle, const Arguments& with) {
-  const ApiEntry entry(handle, form.receive, kAcceptBroken, kNormalAfterReceive);
+  const ApiEntry entry(handle, form.receive, kAcceptBroken, kNormalAfterReceive,
+                       Use::kReceiveReply);
   if (entry.refusal) return entry.answer(entry.refusal);
   if (const ZOP_RC rc = check_arrays(with.exporting, with.changing, handle, nullptr)) {
     return entry.answer(rc);
@@ -129,7 +129,7 @@ ZOP_RC receive(const Form& form, ZOP_HANDLE handle, const Arguments& with) {
       continue;
     }
     if (const ZopCntl* const connection = entry.ref.get()) {
-      zop_count_calls(handle, kCallAnswered);
+      zop_note_reply(handle);
       if (result == RCV_OK && connection->front_end_mode == kFrontEndHidden) {
         zop_invisible_gui(handle);
       }

@@ -44,7 +44,7 @@ TEST_F(ClientCalls, AWrongLengthSendsNothingAndLeavesNoCallPending) {
   EXPECT_EQ(ZopCallExU(client, u"Z_F", values, wrong, nullptr), ZOP_INVALID_PARAMETER);
   EXPECT_EQ(call(u"Z_F", values, wrong), ZOP_INVALID_PARAMETER);
   EXPECT_TRUE(partner.pieces.empty());
-  EXPECT_EQ(connection().pending_calls, 0u);
+  EXPECT_EQ(connection().calls.awaited, 0u);
   EXPECT_TRUE(contains(error_file(),
                        "Invalid Parameter in function Z_F detected\n parameter[1].name = DAY\n"
                        " parameter[1].type = 1\n parameter[1].leng = 8 expected 16\n"));

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "call/api_entry.h"
+#include "call/call_names.h"
 #include "call/error_reports.h"
 #include "call/table_deltas.h"
 #include "core/connection_ending.h"
@@ -40,6 +41,12 @@ ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
 void ZopCloseU(ZOP_HANDLE connection) {
   platform::announce_thread();
   if (zop_is_trace_on(connection)) zop_trc_close(connection);
+  try {
+    zop_leave_last_call(connection);
+  } catch (...) {  // of a program's channel
+    zop_close_and_free(connection);
+    throw;
+  }
   zop_close_and_free(connection);
   zop_let_go_of_handle(connection);
 }
@@ -60,7 +67,7 @@ ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type) {
 }
 
 ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection) {
-  const ApiEntry entry(connection, u"ZopCleanupContext");
+  const ApiEntry entry(connection, u"ZopCleanupContext", Use::kCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   ZopCntl& block = *entry.connection;
   const bool can_reset = !zop_has_ended(block) && zop_partner_can_reset(block);

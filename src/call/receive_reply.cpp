@@ -9,6 +9,7 @@
 #include "core/call_statistics.h"
 #include "core/connection_lifecycle.h"
 #include "core/last_error.h"
+#include "core/open_calls.h"
 #include "core/receive_loop.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
@@ -77,6 +78,7 @@ void trace_conversion_details(const ZopCntl& connection, GetCode code) {
 }
 
 GetCode run_loop(ZOP_HANDLE handle, ReceivePhase phase, ZopRecvDesc& descriptor) {
+  const AmidMessage receiving(descriptor.cntl, &OpenCalls::receiving);
   // A connection that has failed before has said why.
   if (descriptor.cntl && descriptor.cntl->error_state == ZOPIO_OK) zop_clear_last_failure();
   delta_set_enabled(handle, true);

@@ -73,6 +73,7 @@ IoCode write_exception(ZOP_HANDLE handle, TextView key, const ZOP_TABLE* tables)
   zop_hand_tables_on(tables);
   if (const IoCode code = ox_zopplog(handle)) return code;
   delta_call_answered(handle);
+  zop_note_answer(handle);
   if (const IoCode code = put_text(handle, kIdException, key)) return code;
   return ox_zopput_end(handle);
 }
@@ -154,7 +155,7 @@ ZOP_RC ZopDynamicGetDataU(ZOP_HANDLE connection, ZOP_ON_PARAMETER on_parameter, 
 }
 
 ZOP_RC ZopSendDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables) {
-  const ApiEntry entry(connection, u"ZopSendData");
+  const ApiEntry entry(connection, u"ZopSendData", Use::kAnswer);
   if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced) zop_trc_send_data(connection, exporting, tables);
   if (const ZOP_RC rc = zop_check_param_array(exporting, connection, nullptr)) {
@@ -169,7 +170,7 @@ ZOP_RC ZopRaiseU(ZOP_HANDLE connection, const VEM_UC* exception) {
 }
 
 ZOP_RC ZopRaiseTablesU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE* tables) {
-  const ApiEntry entry(connection, u"ZopRaiseTables");
+  const ApiEntry entry(connection, u"ZopRaiseTables", Use::kAnswer);
   if (entry.refusal) return entry.answer(entry.refusal);
   VEM_UC key[1024];
   set_upper_case(key, text_or_empty(exception));
@@ -183,6 +184,7 @@ ZOP_RC ZopRaiseTablesU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE
   }
   // Nobody reads the answers to recorded calls: the replay fails, with this message.
   entry.connection->driver.play.failed = true;
+  zop_note_answer(connection);
   zop_set_message(u"%s raised by external server", key);
   zop_delete_made_tables(tables);
   return entry.answer(ZOP_OK);
@@ -190,7 +192,7 @@ ZOP_RC ZopRaiseTablesU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE
 
 ZOP_RC ZopRaiseErrorMessageU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE* tables,
                              const VEM_UC* text) {
-  const ApiEntry entry(connection, u"ZopRaiseErrorMessage");
+  const ApiEntry entry(connection, u"ZopRaiseErrorMessage", Use::kAnswer);
   if (entry.refusal) return entry.answer(entry.refusal);
   // The text must not decide whether a replay fails.
   if (entry.connection->type == kTypePlayback) entry.connection->driver.play.failed = true;

@@ -95,6 +95,7 @@ TEST_F(Serving, AHeadOfManyPiecesKeepsItsLongName) {
   EXPECT_EQ(buffer, long_name);
   ASSERT_EQ(ZopGetDataU(server, values, nullptr), ZOP_OK);
   EXPECT_EQ(n, 7);
+  ASSERT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_OK);
 
   // Cut, it could be the name of another function.
   partner.serve(call_of(long_name));

@@ -428,14 +428,14 @@ TEST_P(WholeCalls, CallsBackAreServedByInstalledFunctionsOrByTheProgram) {
   i32 n = 3;
   const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_INT, n), ZOP_PARAM_END};
   ASSERT_EQ(call(u"Z_ASK", values, values), ZOP_CALL);
-  EXPECT_EQ(block_of(client).pending_calls, 1u);
+  EXPECT_EQ(block_of(client).calls.awaited, 1u);
   VEM_UC name[ZOP_NAME_UNITS];
   ASSERT_EQ(ZopGetNameU(client, name), ZOP_OK);
   EXPECT_EQ(TextView(name), u"Z_PROGRAMS");
   ASSERT_EQ(serve_double(client), ZOP_OK);
   ASSERT_EQ(ZopReceiveU(client, values, nullptr, nullptr), ZOP_OK);
   EXPECT_EQ(n, 48);
-  EXPECT_EQ(block_of(client).pending_calls, 0u);
+  EXPECT_EQ(block_of(client).calls.awaited, 0u);
 }
 
 // ---- Recording and replay -----------------------------------------------------------------------

@@ -9,6 +9,7 @@
 #include "core/driver_call.h"
 #include "core/hooks.h"
 #include "core/io_trace.h"
+#include "core/open_calls.h"
 #include "core/output_queue.h"
 #include "core/settings.h"
 #include "core/trace_files.h"
@@ -294,7 +295,8 @@ IoCode ox_zopwaitreq(ZOP_HANDLE handle, i32 timeout) {
 IoCode ox_zoplisten_wait(ZOP_HANDLE handle) {
   const auto [connection, refusal] = zop_admit(zop_get_globals(), handle);
   if (!connection) return refusal;
-  if (zop_is_idle_client(*connection)) {
+  if (connection->incoming.put_back) return ZOPIO_OK;
+  if (!zop_awaits_input(*connection)) {
     const IoCode code = check_open(*connection);
     return code != ZOPIO_OK ? code : ZOPIO_NOTHING_ARRIVED;
   }

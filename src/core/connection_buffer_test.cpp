@@ -131,7 +131,7 @@ void check_failures(bool sticky) {
       SCOPED_TRACE(testing::Message() << failure.operation << failure.recorded << " " << server);
       ScriptedTransport transport(4);
       const ZOP_HANDLE handle = server ? transport.accept() : transport.open();
-      zop_get_cntl(handle)->pending_calls = 1;
+      zop_get_cntl(handle)->calls.awaited = 1;
       transport.failures[failure.operation] = failure.recorded;
       zop_set_message_quiet(u"%s", failure.message);
       zop_set_io_error(ZOPIO_ERROR_TOOLONG, 1);  // an old one, which is not the driver's

@@ -84,22 +84,3 @@ void zopAbort_ex(ZOP_HANDLE handle, const VEM_UC* text, const VEM_UC* file, i32 
   abort_connection(handle, reason);
   zop_trc_abort_done(traced);
 }
-
-void zop_count_calls(ZOP_HANDLE handle, CallCount change) {
-  ZopCntl* const connection = zop_get_cntl(handle);
-  if (connection == nullptr) return;
-  u32& pending = connection->pending_calls;
-  if (change == kNoCallPending) {
-    pending = 0;
-  } else if (change == kCallSent) {
-    ++pending;
-  } else if (pending != 0) {
-    --pending;
-  }
-}
-
-void zop_await_confirmation(ZOP_HANDLE handle, bool awaited) {
-  const ZopCntl* const connection = zop_get_cntl(handle);
-  if (connection == nullptr || connection->role == kRoleClient) return;
-  zop_count_calls(handle, awaited ? kCallSent : kNoCallPending);
-}

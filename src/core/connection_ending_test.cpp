@@ -93,14 +93,4 @@ TEST_F(ConnectionEnding, NeitherTouchesWhatIsNotItsToEnd) {
   EXPECT_EQ(transport.calls, std::vector<std::string>{"open"});
 }
 
-TEST_F(ConnectionEnding, PendingCallsNeverFallBelowZero) {
-  const ZOP_HANDLE handle = transport.open();
-  const std::pair<CallCount, u32> steps[] = {
-      {kCallSent, 1}, {kCallSent, 2}, {kCallAnswered, 1}, {kNoCallPending, 0}, {kCallAnswered, 0}};
-  for (const auto& [change, pending] : steps) {
-    zop_count_calls(handle, change);
-    EXPECT_EQ(block_of(handle).pending_calls, pending);
-  }
-}
-
 }  // namespace connection_ending_test

@@ -72,11 +72,16 @@ IoCode zop_report_io_error(IoCode code, const VEM_UC* module, u32 line) {
   return code;
 }
 
-IoCode zop_report_bad_handle(ZOP_HANDLE handle, u32 line) {
+void zop_note_bad_handle(ZOP_HANDLE handle, u32 line) {
   if (ZopThreadGlobals* thread = zop_get_globals()) {
     thread->last.current_handle = handle;
     thread->last.current_serial = 0;
   }
+  zop_set_io_error(ZOPIO_ERROR_NOHANDLE, line);
+}
+
+IoCode zop_report_bad_handle(ZOP_HANDLE handle, u32 line) {
+  zop_note_bad_handle(handle, line);
   return zop_report_io_error(ZOPIO_ERROR_NOHANDLE, u"oxzopio", line);
 }
 

@@ -24,6 +24,7 @@ IoCode zop_fail(ZopCntl& connection, IoCode code,
 
 // Reports ZOPIO_ERROR_NOHANDLE, so that the error is about no connection at all. Otherwise asking
 // for it would free the one that the thread had used before.
+void zop_note_bad_handle(ZOP_HANDLE handle, u32 line);  // without a word in the error file
 IoCode zop_report_bad_handle(ZOP_HANDLE handle, u32 line = std::source_location::current().line());
 
 // The error state. With zop/check_io_error_state set to 0 or -1, checking always answers ZOPIO_OK.

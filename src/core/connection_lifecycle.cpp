@@ -13,6 +13,7 @@
 #include "core/freed_handles.h"
 #include "core/hooks.h"
 #include "core/io_trace.h"
+#include "core/open_calls.h"
 #include "core/output_queue.h"
 #include "core/settings.h"
 #include "core/statistics_trace.h"
@@ -398,7 +399,7 @@ IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode) {
   const auto cancel = zop_driver(*connection).cancel;
   if (!cancel) return ZOPIO_NOT_SUPPORTED;
   const ConnectionRef ref = ConnectionRef::of(*connection);
-  if (zop_is_idle_client(*connection)) {
+  if (zop_dialogue(*connection) == Dialogue::kIdle) {
     if (mode != kCancelAndClose) return ZOPIO_OK;
     free_if_there(ref, {kTraceModule, __LINE__});
     return ZOPIO_ERROR_DEALLOCATED;
@@ -415,7 +416,7 @@ IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode) {
     detach_deltas(handle);
     ox_drvstate(&connection->driver, kEventMessageEnded);
     ox_drvstate(&connection->driver, kEventCurrentHandle);
-    zop_count_calls(handle, kNoCallPending);
+    connection->calls.awaited = connection->calls.owed = 0;
     zop_reset_output(handle);
     if (mode != kCancelAndClose) return ZOPIO_OK;
   }

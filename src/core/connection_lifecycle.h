@@ -34,12 +34,6 @@ IoCode ox_zopabort(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 // After a runtime error: the same without the queued output, and then all are closed and freed.
 IoCode ox_zopabort_all(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 
-// A client that awaits no reply. It must not receive: the turn would go to a partner that has
-// nothing to say, and the next call would fail.
-inline bool zop_is_idle_client(const ZopCntl& connection) {
-  return connection.role == kRoleClient && connection.pending_calls == 0;
-}
-
 enum CancelMode : u32 { kCancelHard = 0, kCancelSoft = 1, kCancelAndClose = 2 };
 
 // Breaks off the running call, if there is one. ZOPIO_ERROR_DEALLOCATED when that has ended the

@@ -276,13 +276,13 @@ TEST_F(ConnectionLifecycle, WhatBecomesOfACancel) {
   for (const auto& one : cases) {
     for (const ZOP_HANDLE handle : {transport.open(), transport.accept()}) {
       ox_zopwrite(handle, "x", 1);
-      block_of(handle).pending_calls = 2;
+      block_of(handle).calls.awaited = 2;
       answer = one.answer;
       EXPECT_EQ(ox_zopcancel(handle, one.mode), one.result);
       EXPECT_EQ(was_soft, one.mode == kCancelSoft);
       const ZopCntl* left = zop_get_cntl(handle);
       ASSERT_EQ(left != nullptr, one.result == ZOPIO_OK);
-      EXPECT_TRUE(!left || (left->pending_calls == 0 && !left->state.message_started));
+      EXPECT_TRUE(!left || (left->calls.awaited == 0 && !left->state.message_started));
     }
   }
   EXPECT_EQ(transport.count("write"), 10u);

@@ -262,10 +262,21 @@ struct IncomingCall {
 
   bool put_back;  // the next who asks for a name gets this one
   bool unread;    // its values have not been asked for
+  bool silent;    // its caller awaits no answer
   u32 name_length;
   u32 allowed_length;  // of the name as the logon handler has seen it
   u32 told;            // which parts of its caller's identity the head has told
   VEM_UC name[512];    // without a terminator
+};
+
+// What is under way, as open_calls.h explains.
+struct OpenCalls {
+  u32 awaited;    // replies to this side's calls
+  u32 owed;       // answers to the partner's, from when their names have been read
+  u32 functions;  // installed ones at work on them, inside one another
+  bool receiving;
+  bool composing;
+  bool awaits_confirmation;  // of a transaction
 };
 
 struct ItsStream;
@@ -327,8 +338,7 @@ struct ZopCntl {
   u32 front_end_mode;  // 1: shown; 2: hidden after each answer
 
   // The call under way.
-  u32 pending_calls;
-  u32 served_calls;  // inside one another
+  OpenCalls calls;
   i32 wait_timeout;  // of the next listen, for the driver
   u32 listen_count;  // since something last arrived
   bool scramble_values;

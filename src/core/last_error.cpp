@@ -1,7 +1,7 @@
 #include "core/last_error.h"
 
 #include "core/connection_lifecycle.h"
-#include "core/connection_table.h"
+#include "core/open_calls.h"
 #include "core/settings.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"
@@ -64,8 +64,8 @@ class Failure : public LastError {
     if (!failed) return;
     // A code that was never asked for may be about a connection that the thread used earlier.
     const bool is_at_fault = has_code() && error_serial == current_serial;
-    const bool is_over = is_at_fault ? free_anyway || mode_ == kClearLastError
-                                     : failed->state.closed || failed->state.broken;
+    const bool is_over =
+        is_at_fault ? free_anyway || mode_ == kClearLastError : zop_has_ended(*failed);
     if (is_over) ox_zopfree(current_handle, u"oxzopio", __LINE__);
   }
 

@@ -147,7 +147,8 @@ constexpr ContainerHandler own = handler;
 constexpr const ReceiveHandlers& calls = zop_receive_handlers;
 
 constexpr Allowed kSignOn = only(kPhaseCallHead, 727);
-constexpr Allowed kSignOnMode = only(kPhaseCallHead, 802);
+// It stands in front of a call, which may come in place of a reply.
+constexpr Allowed kSignOnMode = {set_of(kPhaseCallHead) | set_of(kPhaseParameters), 802};
 constexpr Allowed kParameterName = only(kPhaseParameters, 385);
 constexpr Allowed kTableName = only(kPhaseParameters, 527);
 constexpr Allowed kMark = only(kPhaseParameters, 792);

@@ -98,7 +98,7 @@ TEST_F(ReceiveLoop, AMessageThatBreaksOffAnywhereIsAReadError) {
 }
 
 TEST_F(ReceiveLoop, EachContainerHasItsHandlerItsPhasesAndItsSuccessor) {
-  constexpr int kAny = -1, kNotInHead = -2, kSame = -1;
+  constexpr int kAny = -1, kNotInHead = -2, kHeadOrReply = -3, kSame = -1;
   const struct {
     std::vector<u16> ids;
     std::string handler;
@@ -127,7 +127,7 @@ TEST_F(ReceiveLoop, EachContainerHasItsHandlerItsPhasesAndItsSuccessor) {
       {{0x0510}, "convert_flag ", kAny},
       {{0x0514}, "uuid ", kAny},
       {{0x0518}, "idle_timeout ", kAny},
-      {{0x0504, 0x0513, 0x0519}, "sign_on_mode ", 0, 802},
+      {{0x0504, 0x0513, 0x0519}, "sign_on_mode ", kHeadOrReply, 802},
       {{0x0193, 0x0194, 0x0341}, "name ", kNotInHead},
       {{0x0205}, "requested_parameter ", kNotInHead},
       {{0x0512}, "mark ", kNotInHead, 0, 1},
@@ -167,7 +167,8 @@ TEST_F(ReceiveLoop, EachContainerHasItsHandlerItsPhasesAndItsSuccessor) {
       for (const ReceivePhase phase : kPhases) {
         SCOPED_TRACE(testing::Message() << std::hex << id << " in phase " << phase);
         const GetCode result = receive(phase, container(id) + with(kIdIssuedTicket, "?") + kEnd);
-        if (row.phase == kAny || row.phase == phase || (row.phase == kNotInHead && phase != 0)) {
+        if (row.phase == kAny || row.phase == phase || (row.phase == kNotInHead && phase != 0) ||
+            (row.phase == kHeadOrReply && phase <= 1)) {
           EXPECT_EQ(result, ZOPGET_OK);
           EXPECT_EQ(descriptor.seen, row.handler);
           EXPECT_EQ(phase_behind, row.next == kSame ? phase : row.next);

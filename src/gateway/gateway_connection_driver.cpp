@@ -66,7 +66,7 @@ bool is_given_up(const ZopDriverBlock* block) {
   const CpicConv* const conv = STISearchConv(block->cpix.conv_id.data(), 0);
   if (conv == nullptr || conv->canceled == 0) return false;
   const ZopCntl& connection = *zop_get_cntl_any(block->own_handle);
-  return connection.role == kRoleServer && connection.pending_calls == 0 &&
+  return connection.role == kRoleServer && connection.calls.awaited == 0 &&
          !connection.io.within_message;
 }
 

@@ -107,6 +107,7 @@ void forget_dialect(ZopCntl& connection) {
 }
 
 void forget_last_caller(ZopCntl& connection) {
+  connection.calls = {};
   // Once for each caller: what the program sets between two looks for the next one stays.
   if (std::exchange(connection.driver.cpix.data_received, 0) != 0) {
     forget_connect_data(connection);
@@ -229,7 +230,8 @@ i32 zop_reg_flush_write(ZopDriverBlock* block) {
   CpixDrvBlock& state = block->cpix;
   if (state.closed || !state.dealloc_after_reply) return kDone;
   ZopCntl& connection = connection_of(block);
-  if (connection.pending_calls != 0 || connection.exclusive) return kDone;
+  if (connection.calls.awaited != 0 || connection.calls.awaits_confirmation || connection.exclusive)
+    return kDone;
 
   if (const u32 rc = cpix::end_conversation(state)) {
     state.last_rc = rc;

@@ -104,9 +104,9 @@ TEST_F(RegisteredDriverTest, AConversationEndsWithTheReplyUnlessSomethingKeepsIt
   call(80);
   ASSERT_EQ(read(), 0);
   const auto is_kept = [&] { return zop_reg_flush_write(block) == 0 && block->cpix.conv_active; };
-  server->pending_calls = 1;
+  server->calls.awaited = 1;
   EXPECT_TRUE(is_kept());
-  server->pending_calls = 0;
+  server->calls.awaited = 0;
   server->exclusive = true;
   EXPECT_TRUE(is_kept());
   server->exclusive = false;

@@ -7,7 +7,6 @@
 #include "call/call_message_writer.h"
 #include "call/call_names.h"
 #include "call/small_containers.h"
-#include "core/connection_ending.h"
 #include "core/container_ids.h"
 
 namespace {
@@ -47,10 +46,10 @@ IoCode zop_xml_call(ZOP_HANDLE handle, const char* document) {
 
 ZOP_RC XMLZopCallReceive(ZOP_HANDLE handle, const char* document, char** answer,
                          VEM_UC** exception) {
-  const ApiEntry entry(handle, u"XMLZopCallReceive", kRefuseBroken, kNormalAfterReceive);
+  const ApiEntry entry(handle, u"XMLZopCallReceive", kRefuseBroken, kNormalAfterReceive,
+                       Use::kCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   zop_forget_name(handle);
-  zop_count_calls(handle, kCallSent);
   if (zop_xml_call(handle, document) != ZOPIO_OK) {
     zop_close_after_failure(entry.ref);
     return entry.answer(ZOP_FAILURE);

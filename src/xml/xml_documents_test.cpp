@@ -397,7 +397,7 @@ TEST_F(XmlOnTheWire, AnXmlCallIsOneDocumentBetweenTwoMarks) {
                                 {kIdXmlDocument},
                                 {kIdXmlLastPart},
                                 {kIdEnd}}));
-  EXPECT_EQ(connection().pending_calls, 0u);
+  EXPECT_EQ(connection().calls.awaited, 0u);
 }
 
 // ---- Between this library's client and server ---------------------------------------------------

@@ -47,7 +47,7 @@ ZOP_RC await_reply(ConnectionRef connection, RemObjRecvCtx& context) {
       break;
     }
     if (result == RCV_OK || result == RCV_EXCEPTION) {
-      if (connection.get() != nullptr) zop_count_calls(connection.handle, kCallAnswered);
+      if (connection.get() != nullptr) zop_note_reply(connection.handle);
       return result == RCV_OK ? ZOP_OK : ZOP_EXCEPTION;
     }
     if (result != RCV_CALL) break;
@@ -58,6 +58,14 @@ ZOP_RC await_reply(ConnectionRef connection, RemObjRecvCtx& context) {
   }
   // Or the reply would pass for that of a later call.
   zop_close_after_failure(connection);
+  return ZOP_FAILURE;
+}
+
+// The record of a call that has been sent stays, and its connection may be at another by now.
+ZOP_RC refuse_finished(const ZopCallCtx& call) {
+  const ZopCntl* const connection = zop_get_cntl(call.handle);
+  if (connection != nullptr && connection->calls.composing) return ZOP_OK;
+  zop_set_message(u"No method call has been begun");
   return ZOP_FAILURE;
 }
 
@@ -94,11 +102,11 @@ ZOP_RC remObjCallInit(ZOP_HANDLE handle, u32 self_type, const void* self, u32 se
     return ZOP_CALL_NOT_SUPPORTED;
   }
   if (self == nullptr) return ZOP_INVALID_PARAMETER;
+  if (const ZOP_RC rc = zop_allow(*zop_get_cntl(handle), Use::kCall)) return rc;
 
   const ConnectionRef connection = ConnectionRef::of(*zop_get_cntl(handle));
   const CallKind call_kind = call_kind_of(kind);
   zop_forget_name(handle);
-  if (call_kind == kCallOrdinary) zop_count_calls(handle, kCallSent);
   ZopCallCtx context;
   if (const IoCode failure = ZopCallNew(&context, &kNoCallOps, handle, call_kind, kDetailTyped,
                                         kind, nullptr, 0, method, bytes_in(text_or_empty(method)),
@@ -115,12 +123,14 @@ ZOP_RC remObjCallInit(ZOP_HANDLE handle, u32 self_type, const void* self, u32 se
 ZOP_RC remObjExportParam(RemObjCall* call, u32 direction, const VEM_UC* name, i32 index,
                          const RemObjValue* value, const void* address) {
   if (call == nullptr) return ZOP_INVALID_PARAMETER;
+  if (const ZOP_RC rc = refuse_finished(call->context)) return rc;
   return export_method_parameter(call->context, direction, name, index, value, address);
 }
 
 ZOP_RC remObjCallSend(RemObjCall* call, void* method_data, RemObjDescribe describe, RemObjDone done,
                       i32 no_receive) {
   if (call == nullptr) return ZOP_INVALID_PARAMETER;
+  if (const ZOP_RC rc = refuse_finished(call->context)) return rc;
   ZopCallCtx context = call->context;
   const ConnectionRef connection = connection_of(context);
   if (const IoCode failure = ZopCallEnd(&context)) {
@@ -134,5 +144,9 @@ ZOP_RC remObjCallSend(RemObjCall* call, void* method_data, RemObjDescribe descri
 ZOP_RC remObjReceive(RemObjCall* call, void* method_data, RemObjDescribe describe,
                      RemObjDone done) {
   if (call == nullptr) return ZOP_INVALID_PARAMETER;
+  const ZopCntl* const connection = zop_get_cntl(call->context.handle);
+  if (connection != nullptr && call->context.kind != kCallQueued) {
+    if (const ZOP_RC rc = zop_allow(*connection, Use::kReceiveReply)) return rc;
+  }
   return receive(call->context, {describe, done, method_data});
 }

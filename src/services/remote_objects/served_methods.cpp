@@ -7,6 +7,7 @@
 #include "call/call_names.h"
 #include "call/receive_reply.h"
 #include "core/connection_ending.h"
+#include "core/open_calls.h"
 #include "core/thread_block.h"
 #include "services/remote_objects/driver_reports.h"
 #include "services/remote_objects/object_drivers.h"
@@ -152,6 +153,7 @@ ZOP_RC remObjInvokeReturn(void* context, u32 direction, const VEM_UC* name, i32 
   if (reply->context.is_silent()) return ZOP_OK;
   if (reply->first_failure != ZOP_OK) return reply->first_failure;
   if (reply->connection.get() == nullptr) return ZOP_INVALID_HANDLE;
+  const AmidMessage composing(reply->connection.get(), &OpenCalls::composing);
   return reply->first_failure =
              export_method_parameter(reply->context, direction, name, index, value, address);
 }

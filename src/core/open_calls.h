@@ -1,0 +1,76 @@
+// open_calls.h
+// The calls of a connection lie inside one another, this side's and its partner's in turn: whoever
+// serves one may call back, and is served in its turn. The innermost call decides what a program
+// may do. Anything else is refused before a byte is written or read, so that the call goes on.
+#pragma once
+
+#include <utility>
+
+#include "core/connection_table.h"
+
+// A registered program ends the conversation with its reply, which may still be unread.
+inline bool zop_has_ended(const ZopCntl& connection) {
+  return connection.state.closed || (connection.state.broken && connection.io.unread == 0);
+}
+
+enum class Dialogue : u8 {
+  kIdle,          // a client between its calls
+  kAwaitsReply,   // has called, or called back
+  kAwaitsCall,    // a server between the calls of its partner
+  kHasNewCall,    // has read the name of a call, and not its values
+  kServes,        // has read them too, and not answered
+  kServesSilent,  // the same for a caller that awaits no answer
+  kReceives,      // a callback of the program runs amid a message that is being read
+  kComposes,      // ... that is being written, or the program has begun a method call
+  kEnded,         // everything is allowed, and fails as the transport says
+};
+Dialogue zop_dialogue(const ZopCntl& connection);
+
+enum class Use : u8 {
+  kAny,           // is always allowed
+  kCall,          // begins a call
+  kReceiveReply,  // waits for its reply
+  kTakeCall,      // waits for a partner's call, or takes the one whose name has been put back
+  kAnswer,        // writes an answer
+};
+constexpr u32 kUses = 5;
+
+// Why not, or null.
+const VEM_UC* zop_why_not(const ZopCntl& connection, Use use);
+// ZOP_OK; or ZOP_FAILURE, with the reason as the thread's last error.
+ZOP_RC zop_allow(const ZopCntl& connection, Use use);
+
+// Whether something may arrive: a reply or a call. If not, to read would lose a call or wait for a
+// partner that has nothing to say.
+bool zop_awaits_input(const ZopCntl& connection);
+
+// A server whose last call nobody has answered, after the function that served it has returned.
+bool zop_owes_answer(const ZopCntl& connection);
+
+// While it lives, whatever the program does is done in a callback amid a message. Null is ignored.
+class AmidMessage {
+ public:
+  AmidMessage(ZopCntl* connection, bool OpenCalls::*part) : part_(part) {
+    if (connection == nullptr) return;
+    ref_ = ConnectionRef::of(*connection);
+    before_ = std::exchange(connection->calls.*part, true);
+  }
+  ~AmidMessage() {
+    if (ZopCntl* const connection = ref_.get()) connection->calls.*part_ = before_;
+  }
+  AmidMessage(const AmidMessage&) = delete;
+  AmidMessage& operator=(const AmidMessage&) = delete;
+
+ private:
+  ConnectionRef ref_ = {};
+  bool OpenCalls::*const part_;
+  bool before_ = false;
+};
+
+// ---- What has happened
+// ---------------------------------------------------------------------------
+void zop_note_reply(ZOP_HANDLE handle);  // or an exception in its place
+void zop_note_answer(ZOP_HANDLE handle);
+
+// A server stays with a caller that has a transaction's id from it, until that is confirmed.
+void zop_await_confirmation(ZOP_HANDLE handle, bool awaited);

@@ -1,0 +1,236 @@
+// What a program may do with a connection depends on the calls that are under way. Here it tries
+// everything at every time, and the calls go on as if it had not.
+#include <atomic>
+#include <future>
+
+#include "remote_calls.h"
+
+namespace remote {
+namespace calls_in_any_order_test {
+
+using namespace std::chrono_literals;
+using enum Partner;
+
+const VEM_UC* const kTid = u"0A0A0A0A000100000000ABCD";
+
+struct Use {
+  const char* name;
+  std::function<ZOP_RC(ZOP_HANDLE)> run;
+};
+
+ZOP_RC call(ZOP_HANDLE connection, const VEM_UC* function = u"Z_PING") {
+  VEM_UC* exception;
+  return ZopCallReceiveU(connection, function, nullptr, nullptr, nullptr, &exception);
+}
+
+const std::vector<Use> kCalls = {
+    {"ZopCallReceiveU", [](ZOP_HANDLE h) { return call(h); }},
+    {"ZopCallU", [](ZOP_HANDLE h) { return ZopCallU(h, u"Z_PING", nullptr, nullptr); }},
+    {"ZopIndirectCallExU",
+     [](ZOP_HANDLE h) { return ZopIndirectCallExU(h, u"Z_PING", nullptr, nullptr, kTid); }},
+    {"ZopConfirmTransIDU", [](ZOP_HANDLE h) { return ZopConfirmTransIDU(h, kTid); }},
+    {"ZopCleanupContextU", [](ZOP_HANDLE h) { return ZopCleanupContextU(h); }},
+};
+const std::vector<Use> kReceives = {
+    {"ZopReceiveU", [](ZOP_HANDLE h) { return ZopReceiveU(h, nullptr, nullptr, nullptr); }},
+};
+const std::vector<Use> kTakes = {
+    {"ZopDispatchU", ZopDispatchU},
+    {"ZopGetNameU",
+     [](ZOP_HANDLE h) {
+       VEM_UC name[ZOP_NAME_UNITS];
+       return ZopGetNameU(h, name);
+     }},
+    {"ZopGetLongNameExU",
+     [](ZOP_HANDLE h) {
+       VEM_UC name[100];
+       return ZopGetLongNameExU(h, name, 100);
+     }},
+};
+const std::vector<Use> kListens = {
+    {"ZopListenU", ZopListenU},
+    {"ZopWaitForRequestU", [](ZOP_HANDLE h) { return ZopWaitForRequestU(h, ZOP_WAIT_FOREVER); }},
+};
+const std::vector<Use> kAnswers = {
+    {"ZopSendDataU", [](ZOP_HANDLE h) { return ZopSendDataU(h, nullptr, nullptr); }},
+    {"ZopRaiseU", [](ZOP_HANDLE h) { return ZopRaiseU(h, u"NO"); }},
+};
+
+// Each of them answers that, with a reason of its own.
+void expect(ZOP_RC rc, std::initializer_list<const std::vector<Use>*> groups, ZOP_HANDLE handle) {
+  for (const std::vector<Use>* group : groups) {
+    for (const Use& use : *group) {
+      EXPECT_EQ(use.run(handle), rc) << use.name;
+      if (rc == ZOP_FAILURE) {
+        const std::string reason = last_error().message;
+        EXPECT_TRUE(reason.find("must") != reason.npos || reason.starts_with("No call"))
+            << use.name << ": " << reason;
+      }
+    }
+  }
+}
+
+class AnyOrder : public Test, public testing::WithParamInterface<Partner> {
+ protected:
+  AnyOrder() {
+    ZopInstallFunctionU(
+        u"Z_PING", [](ZOP_HANDLE server) { return ZopSendDataU(server, nullptr, nullptr); },
+        nullptr);
+  }
+  ZOP_HANDLE connect() { return site.connect(GetParam(), "PCS=2"); }
+
+  Site site;
+};
+INSTANTIATE_TEST_SUITE_P(, AnyOrder, programs());
+
+TEST_P(AnyOrder, AClientReceivesTheReplyOfItsOwnCall) {
+  const ZOP_HANDLE connection = connect();
+  expect(ZOP_FAILURE, {&kReceives, &kTakes, &kAnswers}, connection);
+  expect(ZOP_RETRY, {&kListens}, connection);
+
+  int32_t a = 1, b = 2, sum = 0;
+  const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
+                                     ZOP_PARAM(u"B", ZOPTYPE_INT, b), ZOP_PARAM_END};
+  const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
+  VEM_UC* exception;
+  ASSERT_EQ(ZopCallU(connection, u"Z_ADD", importing, nullptr), ZOP_OK);
+  expect(ZOP_FAILURE, {&kCalls, &kAnswers}, connection);
+  while (ZopListenU(connection) == ZOP_RETRY) std::this_thread::sleep_for(1ms);
+  expect(ZOP_FAILURE, {&kCalls, &kAnswers}, connection);
+  EXPECT_EQ(ZopReceiveU(connection, exporting, nullptr, &exception), ZOP_OK);
+  EXPECT_EQ(sum, 3);
+  if (GetParam() == kRegistered) return;  // has ended the conversation
+
+  expect(ZOP_FAILURE, {&kReceives, &kTakes, &kAnswers}, connection);
+  EXPECT_EQ(add(connection, INT32_MAX, 1).rc, ZOP_EXCEPTION);
+  expect(ZOP_FAILURE, {&kReceives, &kTakes}, connection);
+  EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+}
+
+TEST_P(AnyOrder, AFunctionAnswersItsOwnCall) {
+  const auto probe = [](ZOP_HANDLE server) {
+    expect(ZOP_RETRY, {&kListens}, server);
+    expect(ZOP_FAILURE, {&kCalls, &kReceives, &kTakes}, server);
+    int32_t a = 0, b = 0;
+    const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
+                                       ZOP_PARAM(u"B", ZOPTYPE_INT, b), ZOP_PARAM_END};
+    EXPECT_EQ(ZopGetDataU(server, importing, nullptr), ZOP_OK);
+    expect(ZOP_RETRY, {&kListens}, server);
+    expect(ZOP_FAILURE, {&kReceives, &kTakes}, server);
+    Sum sum = add(server, a, b);  // at the caller
+    EXPECT_EQ(sum, (Sum{ZOP_OK, a + b}));
+    expect(ZOP_RETRY, {&kListens}, server);
+    expect(ZOP_FAILURE, {&kReceives, &kTakes}, server);
+    const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum.value), ZOP_PARAM_END};
+    EXPECT_EQ(ZopSendDataU(server, exporting, nullptr), ZOP_OK);
+    expect(ZOP_FAILURE, {&kCalls, &kReceives, &kAnswers}, server);
+    return ZOP_RC{ZOP_OK};
+  };
+  ZopInstallFunctionU(u"Z_PROBE", probe, nullptr);
+  const ZOP_HANDLE connection = connect();
+  EXPECT_EQ(add(connection, 2, 3, u"Z_PROBE"), (Sum{ZOP_OK, 5}));
+  if (GetParam() != kRegistered) {
+    EXPECT_EQ(add(connection, 4, 5), (Sum{ZOP_OK, 9}));
+  }
+}
+
+// There is nothing to lose then.
+TEST_P(AnyOrder, AFunctionWithoutDataCallsBackAtOnce) {
+  ZopInstallFunctionU(
+      u"Z_BACK",
+      [](ZOP_HANDLE server) {
+        EXPECT_EQ(add(server, 1, 2), (Sum{ZOP_OK, 3}));
+        return ZopSendDataU(server, nullptr, nullptr);
+      },
+      nullptr);
+  EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_OK) << last_error().message;
+}
+
+TEST_P(AnyOrder, AClientThatServesACallBackAnswersIt) {
+  static int served;
+  const auto probe = [](ZOP_HANDLE client) {
+    ++served;
+    expect(ZOP_RETRY, {&kListens}, client);
+    expect(ZOP_FAILURE, {&kCalls, &kReceives, &kTakes}, client);
+    int32_t a = 0, sum = 41;
+    const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a), ZOP_PARAM_END};
+    const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
+    EXPECT_EQ(ZopGetDataU(client, importing, nullptr), ZOP_OK);
+    expect(ZOP_RETRY, {&kListens}, client);
+    expect(ZOP_FAILURE, {&kReceives, &kTakes}, client);
+    EXPECT_EQ(call(client), ZOP_OK);
+    // A unit begins with a mark, which the partner meets where it awaits the answer.
+    EXPECT_EQ(ZopIndirectCallExU(client, u"Z_PING", nullptr, nullptr, kTid), ZOP_OK)
+        << last_error().message;
+    EXPECT_EQ(ZopConfirmTransIDU(client, kTid), ZOP_OK) << last_error().message;
+    return ZopSendDataU(client, exporting, nullptr);
+  };
+  ZopInstallFunctionU(u"Z_PROBE", probe, nullptr);
+  ZopInstallFunctionU(
+      u"Z_BACK",
+      [](ZOP_HANDLE server) {
+        EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+        EXPECT_EQ(add(server, 1, 2, u"Z_PROBE"), (Sum{ZOP_OK, 41}));
+        return ZopSendDataU(server, nullptr, nullptr);
+      },
+      nullptr);
+  EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_OK) << last_error().message;
+  EXPECT_EQ(served, 1);
+}
+
+// ---- Calls that are left without an answer ------------------------------------------------------
+ZOP_RC forget_to_answer(ZOP_HANDLE server) { return ZopGetDataU(server, nullptr, nullptr); }
+
+TEST_P(AnyOrder, ACallerHearsWhichFunctionHasNotAnswered) {
+  ZopInstallFunctionU(u"Z_FORGETFUL", forget_to_answer, nullptr);
+  const std::string expected = "Function Z_FORGETFUL has returned without an answer";
+  EXPECT_EQ(call(connect(), u"Z_FORGETFUL"), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(last_error().message, expected);
+
+  // In a call back it is the server that hears it, and both functions fail.
+  ZopInstallFunctionU(
+      u"Z_BACK",
+      [](ZOP_HANDLE server) {
+        ZopGetDataU(server, nullptr, nullptr);
+        EXPECT_EQ(call(server, u"Z_FORGETFUL"), ZOP_SYS_EXCEPTION);
+        EXPECT_EQ(last_error().message, "Function Z_FORGETFUL has returned without an answer");
+        return ZOP_RC{ZOP_FAILURE};
+      },
+      nullptr);
+  EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_FAILURE);
+  EXPECT_EQ(last_error().message, expected);
+}
+
+struct LateAnswer : Test {
+  Site site;
+};
+
+TEST_F(LateAnswer, MayComeFromAnotherThread) {
+  static std::atomic<ZOP_HANDLE> waiting;
+  ZopInstallFunctionU(
+      u"Z_LATER",
+      [](ZOP_HANDLE server) {
+        const ZOP_RC rc = ZopGetDataU(server, nullptr, nullptr);
+        waiting = server;
+        return rc;
+      },
+      nullptr);
+  const ZOP_HANDLE server = accept(site.registration());
+  std::jthread loop([server] {
+    EXPECT_EQ(ZopDispatchU(server), ZOP_OK);
+    for (int i = 0; i < 50; ++i) {
+      EXPECT_EQ(ZopListenU(server), ZOP_RETRY);
+      std::this_thread::sleep_for(1ms);
+    }
+    EXPECT_EQ(std::async(std::launch::async, [=] { return ZopSendDataU(server, nullptr, nullptr); })
+                  .get(),
+              ZOP_OK);
+    EXPECT_EQ(ZopDispatchU(server), ZOP_OK);  // the next caller's
+    ZopListenU(server);
+  });
+  EXPECT_EQ(call(site.open(kRegistered), u"Z_LATER"), ZOP_OK);
+  EXPECT_EQ(add(site.open(kRegistered), 1, 2), (Sum{ZOP_OK, 3}));
+}
+
+}  // namespace calls_in_any_order_test
+}  // namespace remote
