@@ -104,7 +104,7 @@ RotCode remObjRegisterLinked(ZopRot* table, RemObjRecord* record, RemObjRecord* 
   const RotCode code = zop_rot_register(table, record);
   if (code == kRotDone) {
     if (owner != nullptr) remObjLinkRecord(owner, record);
-  } else if (code != kRotKnownAddress) {
+  } else {
     zop_rot_release_object(record);
   }
   return code;

@@ -243,17 +243,16 @@ RotCode zop_rot_register(ZopRot* table, RemObjRecord* record) {
   }
   const FastIndexCode code =
       record->object ? FastIndexInsert(table->addresses, record) : kFastIndexDone;
-  if (code == kFastIndexDuplicate) {
-    remObjDrvError(u"ZOP_OBJECT_ALREADY_THERE", kObjectsSource, __LINE__,
-                   u"Address %p already registered.", record->object);
-    return kRotKnownAddress;
+  if (code == kFastIndexDone) {
+    if (table->names && record->name) FastIndexInsert(table->names, record);
+    return kRotDone;
   }
-  if (code != kFastIndexDone) {
-    remove_from_indexes(*table, record);
-  } else if (table->names && record->name) {
-    FastIndexInsert(table->names, record);
-  }
-  return code_of(code);
+  // Or the partner could still reach the object by this id, also when the program has freed it.
+  remove_from_indexes(*table, record);
+  if (code != kFastIndexDuplicate) return code_of(code);
+  remObjDrvError(u"ZOP_OBJECT_ALREADY_THERE", kObjectsSource, __LINE__,
+                 u"Address %p already registered.", record->object);
+  return kRotKnownAddress;
 }
 
 void remObjLinkRecord(RemObjRecord* owner, RemObjRecord* record) {

@@ -61,8 +61,7 @@ void zop_rot_delete(ZopRot* table);   // null is allowed
 // Fills the library's part of a record that a driver has given; a null id is a new one.
 void zop_rot_init_record(RemObjRecord* record, ZopRot* table, const Uuid* id);
 
-// The table owns the record after kRotDone and kRotKnownAddress; in the second case only its id
-// finds it. Otherwise it stays the caller's.
+// The table owns the record after kRotDone. Otherwise it stays the caller's, and nothing finds it.
 RotCode zop_rot_register(ZopRot* table, RemObjRecord* record);
 // Puts a registered record at the head of the owner's list.
 void remObjLinkRecord(RemObjRecord* owner, RemObjRecord* record);
