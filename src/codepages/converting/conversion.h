@@ -11,8 +11,7 @@
 //     32  the next character does not fit
 //    512  the input ends inside a character
 //   2048  the next character is invalid or lacks in the output page; or the object is not usable
-//     16  *out equals *in with more than 512 bytes; or UTF-16 or UTF-32 of more than 1024 bytes at
-//         an unaligned address, to or from UTF-8
+//     16  *out equals *in with more than 512 bytes
 //
 // Takes no lock, unless the cache was laid out anew: then the object is first activated again,
 // which may fail with any of activation's codes.

@@ -207,7 +207,7 @@ TEST(Conversion, LongTextsAgreeWithSingleCharacters) {
   }
 }
 
-TEST(Conversion, InPlaceAndAtOddAddressesUpToTheirLimits) {
+TEST(Conversion, InPlaceUpToItsLimit) {
   const TestHost host;
   alignas(4) u8 buffer[4000];
   const auto convert = [&](rscpCObj_t obj, int to, int room, int from, int length) {
@@ -220,11 +220,37 @@ TEST(Conversion, InPlaceAndAtOddAddressesUpToTheirLimits) {
   const rscpCObj_t to_ebcdic = active_converter(u"1100", u"0100");
   EXPECT_EQ(convert(to_ebcdic, 0, 600, 0, 512), (std::vector<long>{0, 512, 512, 0xC1}));
   EXPECT_EQ(convert(to_ebcdic, 0, 600, 0, 513), (std::vector<long>{16, 0, 0, 'A'}));
-  const rscpCObj_t to_utf8 = active_converter(u"4103", u"4110");
-  EXPECT_EQ(convert(to_utf8, 2000, 2000, 1, 1024), (std::vector<long>{0, 1024, 1536, 0xE4}));
-  EXPECT_EQ(convert(to_utf8, 2000, 2000, 1, 1026), (std::vector<long>{16, 0, 0, 0xE4}));
-  const rscpCObj_t from_utf8 = active_converter(u"4110", u"4103");
-  EXPECT_EQ(convert(from_utf8, 2001, 7, 0, 4), (std::vector<long>{32, 3, 6, 'A'}));
+}
+
+TEST(Conversion, AtOddAddressesAsAtEvenOnes) {
+  const TestHost host;
+  // Of the result, the bytes consumed, and those produced, with the input and the output that far
+  // behind an aligned address.
+  const auto convert = [](rscpCObj_t obj, std::string_view text, std::size_t room,
+                          std::size_t shift) {
+    alignas(4) static u8 input[20'000], output[20'000];
+    std::ranges::copy(text, input + shift);
+    const u8* in = input + shift;
+    u8* out = output + shift;
+    const u32 result = rscpCConvert(&obj, &out, out + room, &in, in + text.size());
+    return std::tuple(result, in - input - shift, std::string(output + shift, out));
+  };
+  std::string text;  // with characters of two units at every place where a piece may end
+  for (int i = 0; i < 700; ++i) text += i % 7 == 0 ? "a" : i % 11 == 0 ? "\u00E4" : "\U0001F600";
+  for (const VEM_UC* const page : {u"4102", u"4103", u"4104", u"4105"}) {
+    const rscpCObj_t from_utf8 = active_converter(u"4110", page);
+    const rscpCObj_t to_utf8 = active_converter(page, u"4110");
+    const std::string wide = std::get<2>(convert(from_utf8, text, 20'000 - 4, 0));
+    ASSERT_EQ(std::get<2>(convert(to_utf8, wide, 20'000 - 4, 0)), text);
+    for (const std::size_t room : {7, 1023, 1024, 1025, 2049, 19'996}) {
+      for (const std::size_t cut : {0, 1, 2, 3}) {
+        const std::string_view bytes(text.data(), text.size() - cut);
+        const std::string_view units(wide.data(), wide.size() - cut);
+        EXPECT_EQ(convert(from_utf8, bytes, room, 1), convert(from_utf8, bytes, room, 0));
+        EXPECT_EQ(convert(to_utf8, units, room, 1), convert(to_utf8, units, room, 0));
+      }
+    }
+  }
 }
 
 // As when a conversion in place goes on after a stop.

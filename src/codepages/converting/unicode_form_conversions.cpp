@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::size_t kLongestUnaligned = 1024;
-
 // ---- To and from UTF-8 -------------------------------------------------------------------------
 
 template <typename Unit>
@@ -45,23 +43,22 @@ struct Transformation {
   i32 (*run)(Conversion&);
   u8 input_unit;
   u8 output_unit;
-  i32 unaligned_location;
 };
 
 // In the order of the methods, from U2_to_U8 on.
 constexpr Transformation kTransformations[] = {
-    {to_utf8<VEM_UC, rscpUcs2ToUtf8, rscpUcs2ToUtf8Prn>, 2, 1, 136},
-    {to_utf8<VEM_UC, rscpUcs2SwToUtf8, rscpUcs2SwToUtf8Prn>, 2, 1, 138},
-    {from_utf8<VEM_UC, rscpUtf8ToUcs2>, 1, 2, 137},
-    {from_utf8<VEM_UC, rscpUtf8ToUcs2Sw>, 1, 2, 231},
-    {to_utf8<u32, rscpUtf32ToUtf8, rscpUtf32ToUtf8Prn>, 4, 1, 156},
-    {to_utf8<u32, rscpUtf32SwToUtf8, rscpUtf32SwToUtf8Prn>, 4, 1, 160},
-    {from_utf8<u32, rscpUtf8ToUtf32>, 1, 4, 158},
-    {from_utf8<u32, rscpUtf8ToUtf32Sw>, 1, 4, 241},
-    {to_utf8<VEM_UC, rscpUtf16ToUtf8, rscpUtf16ToUtf8Prn>, 2, 1, 157},
-    {to_utf8<VEM_UC, rscpUtf16SwToUtf8, rscpUtf16SwToUtf8Prn>, 2, 1, 161},
-    {from_utf8<VEM_UC, rscpUtf8ToUtf16>, 1, 2, 159},
-    {from_utf8<VEM_UC, rscpUtf8ToUtf16Sw>, 1, 2, 242},
+    {to_utf8<VEM_UC, rscpUcs2ToUtf8, rscpUcs2ToUtf8Prn>, 2, 1},
+    {to_utf8<VEM_UC, rscpUcs2SwToUtf8, rscpUcs2SwToUtf8Prn>, 2, 1},
+    {from_utf8<VEM_UC, rscpUtf8ToUcs2>, 1, 2},
+    {from_utf8<VEM_UC, rscpUtf8ToUcs2Sw>, 1, 2},
+    {to_utf8<u32, rscpUtf32ToUtf8, rscpUtf32ToUtf8Prn>, 4, 1},
+    {to_utf8<u32, rscpUtf32SwToUtf8, rscpUtf32SwToUtf8Prn>, 4, 1},
+    {from_utf8<u32, rscpUtf8ToUtf32>, 1, 4},
+    {from_utf8<u32, rscpUtf8ToUtf32Sw>, 1, 4},
+    {to_utf8<VEM_UC, rscpUtf16ToUtf8, rscpUtf16ToUtf8Prn>, 2, 1},
+    {to_utf8<VEM_UC, rscpUtf16SwToUtf8, rscpUtf16SwToUtf8Prn>, 2, 1},
+    {from_utf8<VEM_UC, rscpUtf8ToUtf16>, 1, 2},
+    {from_utf8<VEM_UC, rscpUtf8ToUtf16Sw>, 1, 2},
 };
 static_assert(std::size(kTransformations) == VEMCCM_U2_swap - VEMCCM_U2_to_U8);
 
@@ -81,32 +78,32 @@ Verdict transform(Conversion& c, const Transformation& form) {
   });
 }
 
-// The side of the wide units goes through an aligned area.
+// The side of the wide units goes through an aligned area, piece by piece. A character that does
+// not end within a piece comes again with the next.
 [[gnu::noinline]] Verdict transform_unaligned(Conversion& c, const Transformation& form) {
   const bool input = form.input_unit > 1;
-  const std::size_t length = input ? c.rest() : c.room();
-  if (length > kLongestUnaligned) {
-    return c.fail(report_fault(
-        kConverterModule, kTolerateAll,
-        {RSCPEINVAL, form.unaligned_location, u"CP7", u"Unicode requires aligned addresses",
-         FaultText(u"%p&", input ? c.in : c.out)}));
+  alignas(u32) u8 area[1024];
+  while (true) {
+    const std::size_t left = input ? c.rest() : c.room();
+    const std::size_t length = std::min(left, sizeof area);
+    Conversion aligned = c;
+    if (input) {
+      std::copy_n(c.in, length, area);
+      aligned.in = area;
+      aligned.in_end = area + length;
+    } else {
+      aligned.out = area;
+      aligned.out_end = area + length;
+    }
+    const Verdict verdict = transform(aligned, form);
+    c.in = input ? c.in + (aligned.in - area) : aligned.in;
+    c.out = input ? aligned.out : std::copy(area, aligned.out, c.out);
+    c.offending = aligned.offending;
+    c.failure = aligned.failure;
+    const bool ends_piece = input ? verdict == Verdict::kDone || verdict == Verdict::kPartial
+                                  : verdict == Verdict::kFull;
+    if (!ends_piece || length == left) return verdict;
   }
-  alignas(u32) u8 area[kLongestUnaligned];
-  Conversion aligned = c;
-  if (input) {
-    std::copy_n(c.in, length, area);
-    aligned.in = area;
-    aligned.in_end = area + length;
-  } else {
-    aligned.out = area;
-    aligned.out_end = area + length;
-  }
-  const Verdict verdict = transform(aligned, form);
-  c.in = c.in_end - aligned.rest();
-  c.out = input ? aligned.out : std::copy(area, aligned.out, c.out);
-  c.offending = aligned.offending;
-  c.failure = aligned.failure;
-  return verdict;
 }
 
 template <std::size_t unit>
