@@ -49,6 +49,13 @@ TEST_F(ClientCalls, AWrongLengthSendsNothingAndLeavesNoCallPending) {
                        "Invalid Parameter in function Z_F detected\n parameter[1].name = DAY\n"
                        " parameter[1].type = 1\n parameter[1].leng = 8 expected 16\n"));
   EXPECT_EQ(ToldError::ask().message, u"The length of parameter DAY is 8 and must be 16");
+  // Those of objects too, both ways: the place of one that arrives must hold its address.
+  for (const u32 type :
+       {ZOPTYPE_OXIL4OBJECT, ZOPTYPE_IUNKNOWN, ZOPTYPE_STUB, ZOPTYPE_CORBA_OBJECT}) {
+    const ZOP_PARAMETER half[] = {ZOP_PARAM(u"OBJECT", type, n), ZOP_PARAM_END};
+    EXPECT_EQ(call(u"Z_F", half), ZOP_INVALID_PARAMETER) << type;
+    EXPECT_EQ(call(u"Z_F", nullptr, half), ZOP_INVALID_PARAMETER) << type;
+  }
   partner.serve(reply());
   EXPECT_EQ(call(u"Z_F", values, values), ZOP_OK);
 }

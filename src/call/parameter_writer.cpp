@@ -160,6 +160,7 @@ IoCode put_value(const ZopCntl& connection, const Parameter& parameter) {
     case kFormWideString:
       return put_scalar_text(handle, kIdValue, text_within(units, unit_count));
     case kFormPointed:
+    case kFormObject:
     case kFormAddress:
       return put_what_it_leads_to(connection, parameter);
     case kFormText32:

@@ -63,6 +63,7 @@ bool set_initial_contents(u32 type, Target field, u32 kept) {
     case kFormFloat:
     case kFormStructure:  // of which no more is known
     case kFormPointed:
+    case kFormObject:
     case kFormAddress:
       return true;
     case kFormWideString:

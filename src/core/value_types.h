@@ -26,6 +26,7 @@ enum ValueForm : u8 {
   kFormFloat,       // in the byte order and float format of its system
   kFormStructure,   // fields
   kFormPointed,     // the place of bytes that travel as they are
+  kFormObject,      // the place of an object, which travels as its id
   kFormAddress,     // the place of anything else in this process
 };
 
@@ -77,14 +78,14 @@ constexpr ValueType row_of(Code code) {
     ROW(ZOPTYPE_WIDE_2,        kFormWideText)
     ROW(ZOPTYPE_WIDE_4,        kFormText32)
     ROW(ZOPTYPE_STRUCTURE,     kFormStructure,  0,  kRuntimeFlatStructure)
-    ROW(ZOPTYPE_OXIL4OBJECT,   kFormAddress)
-    ROW(ZOPTYPE_IUNKNOWN,      kFormAddress)
+    ROW(ZOPTYPE_OXIL4OBJECT,   kFormObject)
+    ROW(ZOPTYPE_IUNKNOWN,      kFormObject)
     ROW(ZOPTYPE_WSTRING,       kFormWideString)
     ROW(ZOPTYPE_VEMAUTOMATION, kFormNone)
-    ROW(ZOPTYPE_STUB,          kFormAddress)
+    ROW(ZOPTYPE_STUB,          kFormObject)
     ROW(ZOPTYPE_WIRE_OBJECT,   kFormNone)
     ROW(ZOPTYPE_BLOB,          kFormAddress,    24, kRuntimeByteString)
-    ROW(ZOPTYPE_CORBA_OBJECT,  kFormAddress)
+    ROW(ZOPTYPE_CORBA_OBJECT,  kFormObject)
     ROW(ZOPTYPE_PADDING,       kFormBytes,      0,  kRuntimeBytes)
     ROW(ZOPTYPE_UNICODE,       kFormNone)
     ROW(ZOPTYPE_XMLDATA,       kFormAddress,    8)
@@ -145,7 +146,7 @@ constexpr bool may_differ_in_length(u32 code) {
 // Values of these types are addresses: no partner may choose one, and none may leave the process.
 constexpr bool holds_address(u32 code) {
   const ValueForm form = form_of(code);
-  return form == kFormPointed || form == kFormAddress;
+  return form == kFormPointed || form == kFormObject || form == kFormAddress;
 }
 
 // The types that can be taken from a partner whose data need conversion, structures aside.
@@ -161,6 +162,7 @@ constexpr u32 fixed_length(u32 code) { return holds_address(code) ? 0 : value_ty
 constexpr u32 fitting_length(u32 code, u32 length) {
   constexpr u32 kLongestDecimal = 16;
   if (fixed_length(code) != 0) return fixed_length(code);
+  if (form_of(code) == kFormObject) return sizeof(void*);
   if (form_of(code) == kFormDecimal) return length < kLongestDecimal ? length : kLongestDecimal;
   return is_character_type(code) ? length - length % sizeof(VEM_UC) : length;
 }

@@ -9,6 +9,7 @@
 #include "core/connection_ending.h"
 #include "core/connection_memory.h"
 #include "core/thread_block.h"
+#include "core/value_types.h"
 #include "services/remote_objects/driver_reports.h"
 #include "services/remote_objects/method_parameters.h"
 #include "services/remote_objects/remote_instances.h"
@@ -101,7 +102,9 @@ ZOP_RC remObjCallInit(ZOP_HANDLE handle, u32 self_type, const void* self, u32 se
     report_object_error(u"REMOBJ_NO_CALL_CTX", u"CALL not supported in UNICODE enviroment");
     return ZOP_CALL_NOT_SUPPORTED;
   }
-  if (self == nullptr) return ZOP_INVALID_PARAMETER;
+  if (self == nullptr || self_size != fitting_length(self_type, self_size)) {
+    return ZOP_INVALID_PARAMETER;
+  }
   if (const ZOP_RC rc = zop_allow(*zop_get_cntl(handle), Use::kCall)) return rc;
 
   const ConnectionRef connection = ConnectionRef::of(*zop_get_cntl(handle));

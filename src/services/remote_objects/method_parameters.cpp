@@ -27,6 +27,11 @@ IoCode put_exception(ZOP_HANDLE handle, TextView key) {
   return put_text(handle, kIdException, key.substr(0, kNameUnits));
 }
 
+// Other values of a wrong length are for the partner to refuse.
+bool is_misfit(const RemObjValue& value) {
+  return form_of(value.type) == kFormObject && value.leng != fitting_length(value.type, value.leng);
+}
+
 IoCode put_parameter(ZopCallCtx& context, u32 direction, const VEM_UC* name, i32 index,
                      const RemObjValue& value, const void* address) {
   ZopSentParameter parameter = {
@@ -76,7 +81,7 @@ u32 tell_stored(void* receive_context, DescriptionKind*) {
 ZOP_RC export_method_parameter(ZopCallCtx context, u32 direction, const VEM_UC* name, i32 index,
                                const RemObjValue* value, const void* address) {
   const bool raises = direction == REMOBJ_EXCEPTION;
-  if (raises ? name == nullptr : value == nullptr || address == nullptr) {
+  if (raises ? name == nullptr : value == nullptr || address == nullptr || is_misfit(*value)) {
     return ZOP_INVALID_PARAMETER;
   }
   const ZopCntl* const connection = zop_get_cntl(context.handle);

@@ -101,11 +101,11 @@ TEST_F(RemoteObjects, ASecondRecordLeavesTheFirstAsItIs) {
   EXPECT_EQ(RemObjRegisterObjectU(client, &other, kType, id(1).data(), 0), ZOP_FAILURE);
   EXPECT_EQ(records, 1);
   EXPECT_EQ(RemObjRegisterObjectU(client, &own, kType, id(2).data(), 0), ZOP_FAILURE);
-  EXPECT_EQ(known_of(2), (std::vector<u32>{1, 2}));
+  EXPECT_EQ(records, 1);
+  EXPECT_EQ(known_of(2), std::vector<u32>{1});
   EXPECT_THAT(error_file(), HasSubstr("id already known [ZOP_CANNOT_REGISTER]"));
   EXPECT_THAT(error_file(), HasSubstr("already registered. [ZOP_OBJECT_ALREADY_THERE]"));
 
-  RemObjReleaseObjectU(client, id(2).data());
   Uuid sent;
   EXPECT_EQ(zop_oput(client, &own, kType, 0, &sent), 0u);
   EXPECT_EQ(sent, id(1));
@@ -461,6 +461,18 @@ TEST_F(RemoteObjects, AWrongCallIsRefusedBeforeItIsWritten) {
   void* const counter = create(client);
   for (const u32 kind : {0, 3, 8}) EXPECT_EQ(add(client, counter, 1, kind).rc, 14);
   EXPECT_EQ(add(0, counter, 1).rc, ZOP_FAILURE);
+  RemObjCall* call;
+  const auto begin = [&](u32 self_bytes) {
+    return library().call_init(client, kType, &counter, self_bytes, REMOBJ_METHOD, u"Add", 0,
+                               &call);
+  };
+  EXPECT_EQ(begin(4), ZOP_INVALID_PARAMETER);
+  ASSERT_EQ(begin(8), ZOP_OK);
+  constexpr RemObjValue kHalf = REMOBJ_VALUE(kType, 4);
+  EXPECT_EQ(library().export_param(call, REMOBJ_IN, u"Other", 1, &kHalf, &counter),
+            ZOP_INVALID_PARAMETER);
+  Answer answer;
+  EXPECT_EQ(library().call_send(call, &answer, describe_answer, nullptr, 0), ZOP_OK);
   EXPECT_EQ(add(client, counter, 1).total, 1);
   u32 foreign[16] = {};
   EXPECT_EQ(error_of([&] { remObjInvokeReturn(foreign, 0, u"X", -1, &kNumber, foreign); }).id,
