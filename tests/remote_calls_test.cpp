@@ -76,6 +76,44 @@ TEST_P(EveryPartner, SpeaksTwoBytesACharacter) {
   EXPECT_EQ(echo(site.connect(GetParam(), "PCS=2"), u"Grüße Ω€"), u"Grüße Ω€");
 }
 
+TEST_P(EveryProgram, TakesStructuresWithWideTexts) {
+  struct Row {
+    VEM_UC text[3], wide[2];
+    int32_t number;
+    bool operator==(const Row&) const = default;
+  };
+  static ZOP_TYPEHANDLE type;
+  const ZOP_TYPE_ELEMENT fields[] = {{u"TEXT", ZOPTYPE_CHAR, 6, 0},
+                                     {u"WIDE", ZOPTYPE_WIDE_2, 4, 0},
+                                     {u"NUMBER", ZOPTYPE_INT, 4, 0}};
+  ASSERT_EQ(ZopInstallStructureU(u"ROW", fields, 3, &type), ZOP_OK);
+  const auto give_back = [](ZOP_HANDLE connection) {
+    Row row;
+    const ZOP_PARAMETER values[] = {ZOP_PARAM(u"ROW", type, row), ZOP_PARAM_END};
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", type, sizeof row, nullptr), ZOP_TABLE_END};
+    const ZOP_RC rc = ZopGetDataU(connection, values, tables);
+    return rc != ZOP_OK ? rc : ZopSendDataU(connection, values, tables);
+  };
+  ZopInstallFunctionU(u"Z_GIVE_BACK", give_back, nullptr);
+  for (const char* const size : {"PCS=1", "PCS=2"}) {
+    Site site;
+    const ZOP_HANDLE connection = site.connect(GetParam(), size);
+    const Row row = {{u'a', u'ä', u' '}, {u'Ω', u'€'}, 7};
+    Row received = {};
+    const ITAB_H table = ItCreateU(u"ROWS", sizeof row, 0, 0);
+    std::memcpy(ItAppLineU(table), &row, sizeof row);
+    const ZOP_PARAMETER importing[] = {{u"ROW", 3, type, sizeof row, const_cast<Row*>(&row)}, {}};
+    const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"ROW", type, received), ZOP_PARAM_END};
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", type, sizeof row, table), ZOP_TABLE_END};
+    EXPECT_EQ(ZopCallReceiveU(connection, u"Z_GIVE_BACK", importing, exporting, tables, nullptr),
+              ZOP_OK)
+        << last_error().message;
+    EXPECT_EQ(received, row);
+    EXPECT_EQ(*static_cast<Row*>(ItGetLineU(table, 1)), row);
+    ItDeleteU(table);
+  }
+}
+
 TEST_P(EveryPartner, RaisesAnException) {
   Site site;
   VEM_UC* exception = nullptr;

@@ -52,7 +52,6 @@ extern "C" {
  * PCS=2 says that the partner has two bytes a character, as all programs of this library have.
  * Without it the first call is made in a code page of one byte. What that lacks ARRIVES AS '#', and
  * the answer is ZOP_OK; only ZOP_IGNORE_CONV_ERROR=0 in the environment makes such a call fail.
- * Structures with a ZOPTYPE_WIDE_2 field fail in any case.
  *
  * A registered program ends the connection with its reply, and goes on to its next caller. For more
  * than one call, first call its function ZOP_SET_REG_SERVER_PROPERTY with 'Y' in EXCLUSIV, a
@@ -224,7 +223,9 @@ ZOP_API ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection);
  * Answers     ZOP_OK, ZOP_CLOSED or ZOP_INVALID_HANDLE. */
 ZOP_API ZOP_RC ZopIsValidHandleU(ZOP_HANDLE connection, ZOP_ERROR_INFO_EX* error);
 
-/* Switches the conversion of texts between code pages; the next message tells the partner.
+/* Switches the conversion of texts between code pages; the next message tells the partner. While it
+ * is off, a ZOPTYPE_CHAR value holds the partner's bytes as they came, at both ends. Other types,
+ * structures and tables are still converted.
  * Takes       ZOP_CONVERSION_OFF, or any other number for on.
  * Answers     ZOP_OK.
  * Connection  from now on its tables travel whole, and no longer as their changes. */

@@ -58,6 +58,7 @@ bool set_initial_contents(u32 type, Target field, u32 kept) {
     case kFormDecimal:
       if (kept < field.size()) field.back() = kPositiveSign;
       return true;
+    case kFormWideString:  // an empty one
     case kFormBytes:
     case kFormInteger:
     case kFormFloat:
@@ -66,7 +67,6 @@ bool set_initial_contents(u32 type, Target field, u32 kept) {
     case kFormObject:
     case kFormAddress:
       return true;
-    case kFormWideString:
     case kFormNone:
       break;
   }
@@ -91,11 +91,10 @@ bool clear_behind(const FieldPlan& plan, Target value, u32 kept) {
 
 // ---- One field ----------------------------------------------------------------------------------
 
-// Source and target may be the same bytes.
-
+// Source and target may be the same bytes. *written: how many of the target's are.
 ConversionVerdict convert_text(const ZopCntl& connection, const VEM_UC* caller, u32 number,
                                Source from, const CodePage& from_page, Target to,
-                               const CodePage& to_page) {
+                               const CodePage& to_page, u32* written = nullptr) {
   if (from.empty() || to.empty()) return kValueConverted;
   const ConversionOptions& options = connection.conversion;
   const u32 dump_allowed = zop_hides_values(&connection) ? kSecretText : kDumpAllowed;
@@ -104,14 +103,33 @@ ConversionVerdict convert_text(const ZopCntl& connection, const VEM_UC* caller, 
   const ConversionCode result =
       ox_cnvstrFull(from.data(), &consumed, from_page.data(), to.data(), &produced, to_page.data(),
                     options.ignore_errors, options.replacement, dump_allowed, nullptr);
-  if (is_converted(result)) return kValueConverted;
-
+  if (is_converted(result)) {
+    if (written != nullptr) *written = static_cast<u32>(produced);
+    return kValueConverted;
+  }
   const ConversionVerdict verdict =
       ox_zopcon(connection.handle, caller, result, from.data(), static_cast<u32>(from.size()),
                 static_cast<u32>(to.size()), from_page.data(), to_page.data(),
                 options.ignore_errors, options.replacement, dump_allowed, nullptr);
   ZOP_TRACE(connection, u"      Field number is %d\n", number);
   return verdict;
+}
+
+// A text may need fewer bytes in the partner's page, or end before a character that is cut there.
+void fill_text_there(const ZopCntl& connection, u32 type, Target rest) {
+  if (rest.empty()) return;
+  const VEM_UC filler = form_of(type) == kFormText ? u' ' : u'0';
+  u8 bytes[8];
+  i32 consumed = sizeof filler;
+  i32 length = sizeof bytes;
+  const ConversionCode result =
+      ox_cnvstrFull(&filler, &consumed, connection.own_code_page.data(), bytes, &length,
+                    connection.format.code_page.data(), connection.conversion.ignore_errors,
+                    connection.conversion.replacement, kDumpAllowed, nullptr);
+  const std::size_t size = result == CNVSTR_OK ? length : 0;
+  for (; size != 0 && rest.size() >= size; rest = rest.subspan(size)) {
+    std::copy_n(bytes, size, rest.data());
+  }
 }
 
 ConversionVerdict no_layout_there(const ZopCntl& connection, u32 number) {
@@ -137,7 +155,7 @@ ConversionVerdict convert_received(const ZopCntl& connection, u32 type, u32 numb
                         to, connection.own_code_page);
   }
   copy_bytes(from, to);
-  return convert_number(format, type, to.first(std::min(from.size(), to.size())));
+  return convert_number_or_units(format, type, to.first(std::min(from.size(), to.size())));
 }
 
 ConversionVerdict convert_to_send(const ZopCntl& connection, u32 type, u32 number, Source from,
@@ -145,8 +163,12 @@ ConversionVerdict convert_to_send(const ZopCntl& connection, u32 type, u32 numbe
   if (type == kNoLayoutThere) return no_layout_there(connection, number);
   if (holds_address(type)) return clear_address(to);
   if (is_character_type(type)) {
-    return convert_text(connection, u"zop_convert_struct_out", number, from,
-                        connection.own_code_page, to, connection.format.code_page);
+    u32 written = 0;
+    const ConversionVerdict verdict =
+        convert_text(connection, u"zop_convert_struct_out", number, from, connection.own_code_page,
+                     to, connection.format.code_page, &written);
+    if (verdict == kValueConverted) fill_text_there(connection, type, to.subspan(written));
+    return verdict;
   }
   copy_bytes(from, to);
   return kValueConverted;
@@ -194,14 +216,10 @@ GetCode convert_in_place(const ZopCntl& connection, const PlannedField& field, T
 }
 
 // Half a number or date would be another one.
-bool may_end_early(u32 type) {
-  const ValueForm form = form_of(type);
-  return form == kFormText || form == kFormBytes || form == kFormStructure ||
-         type == kNoLayoutThere;
-}
+bool may_end_early(u32 type) { return may_differ_in_length(type) || type == kNoLayoutThere; }
 
 u32 alignment_of(u32 type, Layout layout) {
-  if (!is_character_type(type)) return kBasicTypeTable[zop_type_to_runtime(type)].alignment;
+  if (!is_character_type(type)) return zop_type_alignment(type);
   return layout == kNarrowLayout ? 1 : layout == kWideLayout ? 4 : 2;
 }
 

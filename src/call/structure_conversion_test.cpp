@@ -139,6 +139,54 @@ TEST_F(StructureConversion, TextsThatShrinkLeaveBlanks) {
   EXPECT_EQ(Bytes(&target[0], &target[6]), bytes_of(u"äb "));
 }
 
+// A page may need fewer bytes than one for each unit, or have no room for the last character.
+TEST_F(StructureConversion, TextsThatEndEarlyThereLeaveThePartnersBlanks) {
+  const struct {
+    const VEM_UC* page;
+    TextView text;
+    Bytes expected;
+  } cases[] = {
+      {u"1100", u"😀ab", {'#', 'a', 'b', ' '}}, {u"0100", u"😀ab", {0x7B, 0x81, 0x82, 0x40}},
+      {u"4110", u"ab中", {'a', 'b', ' '}},     {u"8000", u"ab中", {'a', 'b', ' '}},
+      {u"8000", u"中中c", {0x92, 0x86, ' '}},
+  };
+  connection.conversion = {.ignore_errors = 1, .replacement = u'#'};
+  for (const auto& [page, text, expected] : cases) {
+    partner(1, page);
+    const u32 length = 2 * text.size();
+    EXPECT_EQ(sent(FieldPlan(ZOPTYPE_CHAR, length), bytes_of(text)), expected);
+    const FieldPlan plan(install({{u"C", ZOPTYPE_CHAR, length}, {u"I", ZOPTYPE_INT1, 1}}), 0);
+    EXPECT_EQ(sent(plan, bytes_of(text) + Bytes{7, 0}), expected + Bytes{7});
+  }
+  partner(4, u"4105");
+  EXPECT_EQ(sent(FieldPlan(ZOPTYPE_CHAR, 4), bytes_of(u"😀")), (Bytes{0, 0xF6, 1, 0, ' ', 0, 0, 0}));
+}
+
+TEST_F(StructureConversion, WideTextsKeepTheirUnitsAtEveryPartner) {
+  const FieldPlan plan(install({{u"I", ZOPTYPE_INT1, 1},
+                                {u"W", ZOPTYPE_WIDE_2, 6},
+                                {u"S", ZOPTYPE_WSTRING, 6},
+                                {u"N", ZOPTYPE_INT1, 1}}),
+                       0);
+  const Bytes value = Bytes{1, 0} + bytes_of(u"ab ") + bytes_of(u"cd") + Bytes{0, 0, 2, 0};
+  const Bytes turned = {1, 0, 0, 'a', 0, 'b', 0, ' ', 0, 'c', 0, 'd', 0, 0, 2, 0};
+  partner(2, u"4102", true);
+  EXPECT_EQ(received(plan, turned), value);
+  partner(1, u"1100", true);
+  EXPECT_EQ(received(plan, turned), value);
+  partner(1, u"1100");
+  EXPECT_EQ(sent(plan, value), value);
+  EXPECT_EQ(received(plan, value), value);
+
+  // An older partner knows only the first field, or has a shorter second one.
+  const Bytes initial = Bytes{1, 0} + bytes_of(u"   ") + Bytes(8);
+  for (const u8 char_size : {1, 2}) {
+    partner(char_size, char_size == 1 ? u"1100" : u"4103");
+    EXPECT_EQ(received(plan, {1}), initial);
+    EXPECT_EQ(received(plan, {1, 0, ' ', 0}), initial);
+  }
+}
+
 TEST_F(StructureConversion, FieldsInAndBehindNestedStructuresAreConverted) {
   const ZOP_TYPEHANDLE inner = install({{u"C", ZOPTYPE_CHAR, 2}, {u"S", ZOPTYPE_INT2, 2}});
   const FieldPlan plan(

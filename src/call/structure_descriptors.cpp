@@ -116,7 +116,7 @@ FieldShape shape_of(const GivenField& field, Layout layout) {
           .length = length,
           .alignment = as_bytes                           ? 1u
                        : layout == kWideLayout && is_text ? 4u
-                                                          : kBasicTypeTable[type].alignment,
+                                                          : zop_type_alignment(field.type),
           .output_length = output_length(halved ? u32{ZOPTYPE_BYTE} : type, length, field.decimals),
           .decimals = field.decimals};
 }
@@ -203,17 +203,16 @@ bool fits(const StructureDescriptor& nested, Layout layout, u32 length) {
   return length >= nested.used_length(layout) && length <= nested.heads[layout].length;
 }
 
-std::vector<PlannedField> plan_fields(std::span<const StructureComponent> own,
+template <class Record>
+std::vector<PlannedField> plan_fields(std::span<const Record> records,
+                                      std::span<const StructureComponent> own,
                                       std::span<const StructureComponent> partner, Layout layout) {
   std::vector<PlannedField> plan;
   for (u32 i = 0; i < own.size(); ++i) {
-    PlannedField field = {zop_type_from_runtime(own[i].type),
-                          i,
-                          own[i].offset,
-                          own[i].length,
-                          partner[i].offset,
-                          partner[i].length};
-    const StructureDescriptor* const nested = zop_structure_of(own[i].descriptor);
+    const StructureComponent &here = own[i], &there = partner[i];
+    // Not by the runtime's type, which is the same for all wide texts.
+    PlannedField field = {records[i].type, i, here.offset, here.length, there.offset, there.length};
+    const StructureDescriptor* const nested = zop_structure_of(here.descriptor);
     const bool is_lost =
         nested != nullptr && layout != kOwnLayout && !fits(*nested, layout, field.partner_length);
     if (is_lost) field.type = kNoLayoutThere;
@@ -287,7 +286,7 @@ DescriptorResult build(const Record* first, u32 count, ZopTypeCandidate* candida
   for (const Layout layout : kLayouts) {
     const auto& components = builders[layout]->components();
     layouts[layout] = {builders[layout]->head(), components,
-                       plan_fields(own.components(), components, layout)};
+                       plan_fields(records, own.components(), components, layout)};
   }
   const u32 length = own.head().length;
   if (!has_wide) layouts[kWideLayout].plan = {{kNoLayoutThere, 0, 0, length, 0, length}};

@@ -12,6 +12,12 @@ constexpr u32 kSharedNumbers = 14;  // below it, code and runtime type are the s
 
 u32 zop_type_to_runtime(u32 code) { return value_type(code).runtime_type; }
 
+u32 zop_type_alignment(u32 code) {
+  // Their runtime type stands for anything, and has none.
+  if (is_wide_text_type(code)) return sizeof(VEM_UC);
+  return kBasicTypeTable[zop_type_to_runtime(code)].alignment;
+}
+
 u32 zop_type_from_runtime(u32 runtime_type) {
   switch (runtime_type) {
     case kRuntimeFlatStructure:

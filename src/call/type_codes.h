@@ -13,6 +13,9 @@ constexpr u32 kRuntimeDeepStructure = 15;
 u32 zop_type_to_runtime(u32 code);
 u32 zop_type_from_runtime(u32 runtime_type);
 
+// As a C compiler aligns the type here.
+u32 zop_type_alignment(u32 code);
+
 // The descriptor of an elementary code's runtime type.
 RuntimeDataId zop_type_make_rudi(u32 code);
 

@@ -87,8 +87,8 @@ std::optional<ZOP_TYPEHANDLE> type_of(const FieldRecord& field) {
   return type;
 }
 
-// The installation places fields by rules of its own, which align some types less. Padding brings
-// each to where the description has it.
+// The installation places fields by rules of its own. Padding brings each to where the description
+// has it.
 class ElementList {
  public:
   // False when the element in front reaches beyond the offset.
@@ -97,8 +97,7 @@ class ElementList {
         zop_type_is_installed(element.type)
             ? &zop_structure_of(TypeHandleToRudi(element.type))->heads[kOwnLayout]
             : nullptr;
-    const u32 alignment = structure ? structure->alignment
-                                    : kBasicTypeTable[zop_type_to_runtime(element.type)].alignment;
+    const u32 alignment = structure ? structure->alignment : zop_type_alignment(element.type);
     if (!pad_to(offset, alignment)) return false;
     elements.push_back(element);
     end_ = u64{offset} + (structure ? structure->length : element.length);
