@@ -155,7 +155,8 @@ class LayoutBuilder {
     const FieldShape shape = shape_of(field, layout_);
     const auto earliest = static_cast<u32>(zop_type_align_up(end_, shape.alignment));
     const u32 offset = field.offset.value_or(earliest);
-    if (offset < earliest) {
+    // Programs may have placed a wide text as if it were bytes.
+    if (offset < (is_wide_text_type(field.type) ? end_ : earliest)) {
       if (layout_ != kWideLayout) report_small_offset(field, index, earliest, layout_);
       return false;
     }

@@ -41,6 +41,9 @@ TEST_F(StructureTypes, FieldsLieWhereACompilerPutsThem) {
   EXPECT_EQ(ox_RudiResolve(structure(type).heads[kNarrowLayout].component),
             structure(type).components(kNarrowLayout).data());
 
+  const ZOP_TYPEHANDLE wide = install({{u"B", ZOPTYPE_INT1, 1}, {u"W", ZOPTYPE_WIDE_2, 4}});
+  EXPECT_EQ(shape(wide, kOwnLayout), (Shape{0, 1, 4, 2, 4, 0, 6}));
+
   const ZOP_TYPEHANDLE outer = install({{u"C", ZOPTYPE_CHAR, 2}, {u"S", type, 0}});
   EXPECT_EQ(shape(outer, kNarrowLayout), (Shape{0, 1, 2, 8, 32, 0, 40}));
   EXPECT_EQ(structure(outer).heads[kOwnLayout].leaves, 5);
@@ -67,6 +70,10 @@ TEST_F(StructureTypes, GivenOffsetsHoldUnlessTheyAreTooSmall) {
       install_unicode({{u"C", ZOPTYPE_CHAR, 0, 3, 0, 6, 0}, {u"I", ZOPTYPE_INT, 0, 4, 3, 4, 8}}),
       0u);
   EXPECT_TRUE(contains(error_file(), "(at least 4 expected in sizeofR(VEM_UC) == 1 environment)"));
+  // Programs may have given a wide text any place.
+  EXPECT_NE(
+      install_unicode({{u"C", ZOPTYPE_CHAR, 0, 3, 0, 6, 0}, {u"W", ZOPTYPE_WIDE_2, 0, 4, 3, 4, 6}}),
+      0u);
 }
 
 TEST_F(StructureTypes, WhatADescriptorCannotHoldIsRefused) {
@@ -92,6 +99,7 @@ TEST_F(StructureTypes, OnlyEqualStructuresShareAHandle) {
   EXPECT_EQ(hits, 1);
   EXPECT_GE(lookups, 4);
   EXPECT_NE(install({{u"P", ZOPTYPE_BCD, 8, 2}}), install({{u"P", ZOPTYPE_BCD, 8, 3}}));
+  EXPECT_NE(install({{u"W", ZOPTYPE_WIDE_2, 8}}), install({{u"W", ZOPTYPE_WSTRING, 8}}));
   EXPECT_EQ(install({{u"S", numbers}}), install({{u"S", renamed}}));
   EXPECT_NE(install({{u"S", numbers}}), install({{u"S", texts}}));
 }
