@@ -79,8 +79,7 @@ void zop_trace_init_dir() {
   } else {
     set_text(file.name, kFileName);
   }
-  file.size_limit = zop_getenv_number(u"ZOP_MAX_TRACE", 0);
-  if (file.size_limit == 0) file.size_limit = log_files::kUsualSizeLimit;
+  file.size_limit = log_files::size_limit();
 }
 
 const VEM_UC* zop_get_error_file_name() {
@@ -91,6 +90,10 @@ const VEM_UC* zop_get_error_file_name() {
 void zop_open_error_file() {
   const platform::LockGuard guard(lock);
   zop_trace_init_dir();
+  // All processes with this folder share the file, and any of them may start it anew.
+  if (file.stream != nullptr && log_files::is_set_aside(file.stream, file.name)) {
+    zop_close_error_file();
+  }
   if (file.stream == nullptr) open_with_header();
   if (file.stream == nullptr || !is_too_large()) return;
   zop_close_error_file();

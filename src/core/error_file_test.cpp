@@ -59,6 +59,25 @@ TEST_F(ErrorFile, ALimitBelowTheHeaderGivesEachTextAFreshFile) {
   EXPECT_EQ(text_of_file(folder.path / "dev_zop.trc"), kHeader + tag + "two\n");
 }
 
+TEST_F(ErrorFile, FollowsAnotherProcessThatHasStartedItAnew) {
+  const auto path = folder.path / "dev_zop.trc", old = folder.path / "dev_zop.trc.log";
+  zop_error_printf(0, u"one\n");
+  std::filesystem::rename(path, old);
+  zop_error_printf(0, u"two\n");
+  std::filesystem::remove(path);
+  zop_error_printf(0, u"three\n");
+  EXPECT_EQ(text_of_file(old), kHeader + tag + "one\n");
+  EXPECT_EQ(text_of_file(path), kHeader + tag + "three\n");
+}
+
+TEST_F(ErrorFile, HasALimitAlsoWhereItCannotBeRenamed) {
+  platform::set_environment("ZOP_MAX_TRACE", "10");
+  std::filesystem::create_directories(folder.path / "dev_zop.trc.log" / "in the way");
+  zop_error_printf(0, u"one\n");
+  zop_error_printf(0, u"two\n");
+  EXPECT_EQ(text_of_file(folder.path / "dev_zop.trc"), kHeader + tag + "two\n");
+}
+
 TEST_F(ErrorFile, LosesNoTextOfThreadsWhileItIsClosedAndUnloaded) {
   {
     std::jthread writers[4];

@@ -1,5 +1,6 @@
 #include "core/log_files.h"
 
+#include <cerrno>
 #include <ctime>
 #include <new>
 
@@ -7,6 +8,7 @@
 #include "base/threads.h"
 #include "core/environment_cache.h"
 #include "platform/clocks.h"
+#include "platform/files.h"
 #include "text/formatted_text.h"
 #include "text/record_texts.h"
 #include "text/system_names.h"
@@ -25,10 +27,23 @@ bool path_in_trace_directory(Path& path, const VEM_UC* name) {
   return false;
 }
 
+i32 size_limit() {
+  const i32 limit = zop_getenv_number(u"ZOP_MAX_TRACE", 0);
+  return limit != 0 ? limit : kUsualSizeLimit;
+}
+
 void set_aside(const VEM_UC* path) try {
   const std::string name = system_path(path);
-  std::rename(name.c_str(), (name + ".log").c_str());
+  if (std::rename(name.c_str(), (name + ".log").c_str()) == 0 || errno == ENOENT) return;
+  // Its folder may not be written, and without an end it would fill the disk.
+  if (std::FILE* const emptied = platform::open_file(name.c_str(), "w")) std::fclose(emptied);
 } catch (const std::bad_alloc&) {  // it grows on until the next try
+}
+
+bool is_set_aside(std::FILE* file, const VEM_UC* path) try {
+  return platform::was_moved(file, (system_path(path) + ".log").c_str());
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 void remove(const VEM_UC* path) try {

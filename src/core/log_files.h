@@ -11,13 +11,17 @@ namespace log_files {
 
 constexpr i32 kUsualSizeLimit = 8 * 1024 * 1024;
 constexpr i32 kNoSizeLimit = -1;
+i32 size_limit();  // $ZOP_MAX_TRACE
 
 // The name in $ZOP_TRACE_DIR. The bare name, and false, when that is not set or the path too long.
 using Path = VEM_UC[256];
 bool path_in_trace_directory(Path& path, const VEM_UC* name);
 
-// Renames a file to its name with ".log", in place of an older one.
+// Renames a file to its name with ".log", in place of an older one. One that cannot be renamed is
+// emptied.
 void set_aside(const VEM_UC* path);
+// Whether another process has done so with this open file.
+bool is_set_aside(std::FILE* file, const VEM_UC* path);
 void remove(const VEM_UC* path);
 
 // Local time as "20240131 235959 CET".

@@ -29,6 +29,8 @@ enum OpenFlag : int {
 int open_descriptor(const char* path, int flags, int permissions);
 i64 file_size(std::FILE* stream);  // -1 when it cannot be had
 bool is_open(std::FILE* stream);   // false when its descriptor has been closed
+// Whether the stream's file has lost its name: it has been removed, or renamed to this path.
+bool was_moved(std::FILE* stream, const char* path);
 // The bytes written or read, or -1 and errno in runtime numbers.
 i64 write_descriptor(int descriptor, const void* buffer, std::size_t size);
 i64 read_descriptor(int descriptor, void* buffer, std::size_t size);

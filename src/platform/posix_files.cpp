@@ -61,6 +61,13 @@ bool is_open(std::FILE* stream) {
   return descriptor != -1 && fcntl(descriptor, F_GETFD) != -1;
 }
 
+bool was_moved(std::FILE* stream, const char* path) {
+  struct stat own, other;
+  if (fstat(fileno(stream), &own) != 0) return false;
+  return own.st_nlink == 0 ||
+         (stat(path, &other) == 0 && own.st_dev == other.st_dev && own.st_ino == other.st_ino);
+}
+
 FileKind file_kind(const char* path) {
   struct stat status;
   if (stat(path, &status) != 0) return FileKind::kNone;
