@@ -284,6 +284,7 @@ struct ItsStream;
 struct ZopCntl {
   SharedValue<bool> in_use;
   SharedValue<bool> traced;
+  SharedValue<bool> follows_wish;  // traces or statistics that only the partner has asked for
   ConnectionState state;
   SharedValue<IoCode> error_state;  // once set, every further operation answers it
   SharedValue<ThrId> owner;

@@ -135,6 +135,7 @@ bool has_own_code_page(const ZopCntl& connection) { return connection.own_code_p
 
 void copy_options(ZopCntl& playback, const ZopCntl& outer) {
   playback.traced = outer.traced;
+  playback.follows_wish = outer.follows_wish;
   playback.qap_protected = outer.qap_protected;
   playback.conversion.ignore_tunnel_errors = outer.conversion.ignore_tunnel_errors;
 }

@@ -44,7 +44,9 @@ GetCode wide_area(ReceivedContainer& container) {
 
 GetCode statistics_request(ReceivedContainer& container) {
   ZopCntl& connection = *container.connection;
-  if (connection.statistics.stat_level < kStatisticsInTrace) zop_request_statistics(connection);
+  const u32 level = connection.statistics.stat_level;
+  if (level == 0 && !connection.traced) connection.follows_wish = true;
+  if (level < kStatisticsInTrace) zop_request_statistics(connection);
   return skipped(container);
 }
 

@@ -304,7 +304,7 @@ TEST_F(ReceiveLoop, TheCoreNotesWhatConcernsTheConnection) {
   EXPECT_EQ(connection.handshake_received, 0x020Bu);
   EXPECT_EQ(connection.compression_level, 0x020Bu);
   EXPECT_TRUE(connection.wide_area && connection.logon.wants_ticket);
-  EXPECT_EQ(connection.statistics.stat_level, 3u);
+  EXPECT_TRUE(connection.statistics.stat_level == 3 && connection.follows_wish);
   EXPECT_EQ(released, std::vector<Uuid>{{9}});
   EXPECT_EQ(descriptor.seen, "");
 }

@@ -39,6 +39,8 @@ struct ThreadTraceFile {
   std::FILE* file;  // null while closed
   VEM_UC name[256];
   u32 lines;  // since its size was last looked at
+  bool by_wish;     // the last line was a partner's wish,
+  i64 size_before;  // and this the file's size before it
 };
 
 // Memory that the thread keeps from call to call.

@@ -1,5 +1,6 @@
 #include "core/trace_files.h"
 
+#include <atomic>
 #include <cstdarg>
 #include <filesystem>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "core/log_files.h"
 #include "core/thread_block.h"
 #include "platform/clocks.h"
+#include "platform/files.h"
 #include "platform/lock.h"
 #include "platform/process.h"
 #include "text/c_runtime_text16.h"
@@ -22,6 +24,10 @@ namespace {
 
 constexpr u32 kLinesBetweenSizeChecks = 100;
 
+// What all partners together may have this process write.
+constexpr i64 kMostForWishes = 8 * i64{log_files::kUsualSizeLimit};
+constinit std::atomic<i64> bytes_for_wishes = 0;
+
 constinit platform::Lock last_names_lock = {};
 constinit log_files::Path last_trace_name GUARDED_BY(last_names_lock) = u"dev_zop";
 constinit log_files::Path last_statistics_name GUARDED_BY(last_names_lock) = u"zopstx";
@@ -33,6 +39,7 @@ struct FileKind {
   log_files::Path& last_name GUARDED_BY(last_names_lock);
   void (*write_header)(std::FILE* file, i64* last_second);
   const VEM_UC* last_line;
+  bool (*is_for_all)();  // the process wants it of each connection
 };
 
 constexpr FileKind kTrace = {
@@ -42,6 +49,7 @@ constexpr FileKind kTrace = {
     .write_header = [](std::FILE* file,
                        i64* second) { log_files::write_header(file, u"Trace", second); },
     .last_line = u"",
+    .is_for_all = zop_traces_all,
 };
 
 constexpr FileKind kStatistics = {
@@ -55,7 +63,28 @@ constexpr FileKind kStatistics = {
           fputsU16(u"<trc:TRACEFILE xmlns:trc=\"urn:zop:statistics\">\n", file);
         },
     .last_line = u"</trc:TRACEFILE>\n",
+    .is_for_all = [] { return zop_settings.statistics_level > 1; },
 };
+
+bool is_full(ZopThreadGlobals& thread, const ThreadTraceFile& own) {
+  if (thread.max_trace_size == 0) thread.max_trace_size = log_files::size_limit();
+  return thread.max_trace_size != log_files::kNoSizeLimit && own.name[0] != 0 &&
+         platform::file_size(own.file) >= thread.max_trace_size;
+}
+
+bool is_for_partner(const ZopThreadGlobals& thread, const FileKind& kind) {
+  const ZopCntl* const connection = zop_current_connection(thread.last).get();
+  return connection != nullptr && connection->follows_wish && !kind.is_for_all();
+}
+
+bool is_beyond_budget(const ZopThreadGlobals& thread, const FileKind& kind) {
+  return bytes_for_wishes > kMostForWishes && is_for_partner(thread, kind);
+}
+
+void count_last_line(ThreadTraceFile& own) {
+  if (!std::exchange(own.by_wish, false)) return;
+  bytes_for_wishes += platform::file_size(own.file) - own.size_before;
+}
 
 void open_file(ZopThreadGlobals& thread, const FileKind& kind) {
   ThreadTraceFile& own = thread.*kind.file;
@@ -70,38 +99,48 @@ void open_file(ZopThreadGlobals& thread, const FileKind& kind) {
     own.file = fopenU(own.name, u"a");
   }
   own.lines = 0;
-  if (own.file != nullptr) kind.write_header(own.file, &thread.last_trace_time);
+  if (own.file == nullptr) return;
+  // Each close of a connection closes the file, so that this may be the only look.
+  if (is_full(thread, own)) {
+    std::fclose(own.file);
+    log_files::set_aside(own.name);
+    own.file = fopenU(own.name, u"a");
+    if (own.file == nullptr) return;
+  }
+  kind.write_header(own.file, &thread.last_trace_time);
 }
 
 void close_file(ZopThreadGlobals& thread, const FileKind& kind) {
-  std::FILE* file = std::exchange((thread.*kind.file).file, nullptr);
-  if (file == nullptr) return;
-  fputsU16(kind.last_line, file);
-  std::fclose(file);
+  ThreadTraceFile& own = thread.*kind.file;
+  if (own.file == nullptr) return;
+  fputsU16(kind.last_line, own.file);
+  std::fflush(own.file);
+  count_last_line(own);
+  std::fclose(std::exchange(own.file, nullptr));
 }
 
 // Counts a line.
 bool is_due_to_start_anew(ZopThreadGlobals& thread, ThreadTraceFile& own) {
   if (++own.lines <= kLinesBetweenSizeChecks) return false;
   own.lines = 0;
-  if (thread.max_trace_size == 0) {
-    thread.max_trace_size = zop_getenv_number(u"ZOP_MAX_TRACE", log_files::kUsualSizeLimit);
-  }
-  return thread.max_trace_size != log_files::kNoSizeLimit && own.name[0] != 0 &&
-         std::ftell(own.file) >= thread.max_trace_size;
+  return is_full(thread, own);
 }
 
 std::FILE* file_for_a_line(const FileKind& kind) {
   ZopThreadGlobals* thread = zop_get_globals();
   if (thread == nullptr) return nullptr;
   ThreadTraceFile& own = thread->*kind.file;
+  if (is_beyond_budget(*thread, kind)) return nullptr;
   open_file(*thread, kind);
   if (own.file == nullptr) return nullptr;
+  count_last_line(own);
   if (is_due_to_start_anew(*thread, own)) {
     close_file(*thread, kind);
     log_files::set_aside(own.name);
     return file_for_a_line(kind);
   }
+  own.by_wish = is_for_partner(*thread, kind);
+  if (own.by_wish) own.size_before = platform::file_size(own.file);
   const platform::LockGuard guard(last_names_lock);
   set_text(kind.last_name, own.name);
   return own.file;
@@ -120,6 +159,11 @@ std::FILE* begin_trace_line() {
   std::FILE* file = zop_check_thread_trace();
   if (file != nullptr) log_files::write_time_line(file, &thread_block::current->last_trace_time);
   return file;
+}
+
+void switch_trace(ZopCntl& connection, bool on) {
+  connection.traced = on;
+  if (on) connection.follows_wish = false;
 }
 
 void echo(const VEM_UC* text) { TRACE_TO(nullptr, 2, u"ZOP %s", text); }
@@ -152,7 +196,7 @@ void tell_old_directory(const VEM_UC* directory) try {
 void zop_set_trace(ZOP_HANDLE handle, i32 on) {
   const bool traced = (on & 1) != 0;
   if (handle != 0) {
-    if (ZopCntl* connection = zop_get_cntl(handle)) connection->traced = traced;
+    if (ZopCntl* connection = zop_get_cntl(handle)) switch_trace(*connection, traced);
     return;
   }
   VEM_UC level[12];
@@ -165,7 +209,8 @@ void zop_set_trace(ZOP_HANDLE handle, i32 on) {
     zop_setenv_cached(u"CPIC_TRACE", level);  // Callers rely on: cpic_trace_level stays in force
     zop_settings.trace_dump_level = 0;
   }
-  zop_for_each_connection([&](ZOP_HANDLE, ZopCntl& connection) { connection.traced = traced; });
+  zop_for_each_connection(
+      [&](ZOP_HANDLE, ZopCntl& connection) { switch_trace(connection, traced); });
 }
 
 void zop_trace_env_reread() {
@@ -209,7 +254,7 @@ void unchecked::zop_stx_printf(const VEM_UC* format, ...) {
 
 void zop_trace_dump(u32 indent, const void* data, u32 length) {
   zop_open_thread_trace();
-  if (!zop_thread_trace_is_open()) return;
+  if (!zop_thread_trace_is_open() || is_beyond_budget(*thread_block::current, kTrace)) return;
   std::FILE* file = thread_block::current->trace.file;
   zop_hex_dump(file, indent, data, length);
   std::fflush(file);

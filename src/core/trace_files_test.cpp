@@ -83,6 +83,45 @@ TEST_F(TraceFiles, LooksAtTheSizeAtEvery101stLine) {
   EXPECT_EQ(text_of_file(path), kHeader + "next\n");
 }
 
+TEST_F(TraceFiles, LooksAtTheSizeAtEachOpening) {
+  platform::set_environment("ZOP_MAX_TRACE", "1000");
+  for (int i = 0; i < 100; ++i) {
+    write_lines(1);
+    zop_stx_printf(u"<a/>\n");
+    zop_close_thread_traces(zop_get_globals());
+  }
+  for (const char* const prefix : {"zop", "zopstx"}) {
+    const fs::path path = folder.path / name(prefix);
+    EXPECT_LT(fs::file_size(path), 1200u);
+    EXPECT_LT(fs::file_size(path.string() + ".log"), 1200u);
+  }
+}
+
+TEST_F(TraceFiles, WhatPartnersWishForHasOneBudget) {
+  platform::set_environment("ZOP_MAX_TRACE", "-1");
+  const std::u16string megabyte(1 << 20, u'x');
+  ScriptedTransport transport;
+  const ZOP_HANDLE own = transport.open();
+  zop_set_trace(own, 1);
+  for (int caller = 0; caller < 10; ++caller) {
+    std::thread([&] {
+      const ZOP_HANDLE handle = transport.open();
+      ox_drvstate(&block_of(handle).driver, kEventTraceOn);
+      for (int i = 0; i < 10; ++i) {
+        zop_set_current(*zop_get_globals(), handle);
+        ZOP_TRACE(handle, u"%s\n", megabyte.c_str());
+        zop_close_thread_traces(zop_get_globals());
+      }
+    }).join();
+  }
+  std::uintmax_t total = 0;
+  for (const auto& file : fs::directory_iterator(folder.path)) total += file.file_size();
+  EXPECT_EQ(total >> 20, 64u);
+  zop_set_current(*zop_get_globals(), own);
+  ZOP_TRACE(own, u"its own\n");
+  EXPECT_EQ(text_of_file(folder.path / name("zop")), kHeader + "its own\n");
+}
+
 TEST_F(TraceFiles, NoLimitKeepsOneFile) {
   platform::set_environment("ZOP_MAX_TRACE", "-1");
   write_lines(250);

@@ -71,6 +71,11 @@ void create_uuid(ZopCntl& connection) {
                    zop_format_uuid(connection.uuid, text, &connection));
 }
 
+void trace_by_wish(ZopCntl& connection) {
+  if (!connection.traced) connection.follows_wish = true;
+  connection.traced = true;
+}
+
 i32 make_type_information(ZopCntl& connection) {
   if (zop_make_type_information(connection)) return 0;
   zop_report_io_error(ZOPIO_ERROR_NOMEM);
@@ -81,7 +86,7 @@ i32 make_type_information(ZopCntl& connection) {
 i32 carry_out(DriverEvent event, ZopCntl& connection, ZopThreadGlobals& thread) {
   // clang-format off
   switch (event) {
-    case kEventTraceOn:            connection.traced = true; break;
+    case kEventTraceOn:            trace_by_wish(connection); break;
     case kEventApplicationServer:  connection.partner.is_application_server = true; break;
     case kEventDeltaOff:           connection.delta.off = true; break;
     case kEventMessageEnded:       connection.state.message_started = false; break;

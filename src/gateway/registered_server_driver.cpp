@@ -123,6 +123,7 @@ void forget_last_caller(ZopCntl& connection) {
   connection.uuid = {};
   if (connection.traced) zop_trace_printf(u"UUID:  cosaccepttp reset uuid\n");
   if (!connection.trace_requested) connection.traced = false;
+  connection.follows_wish = false;
 }
 
 // One wait at the gateway. Without a limit it still ends when the idle check is due.
