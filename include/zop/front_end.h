@@ -1,8 +1,8 @@
 /* front_end.h
  * Functions of a system may show screens in a front end beside the connection. USE_DIRODI in the
  * connect string has one started; these calls are for programs that want to start it themselves.
- * A server starts one for a caller only if $DIRODI names it or ZopAllowStartProgramU (security.h)
- * allows "dirodi".
+ * For a connection without such a wish a client starts none. A server starts one for a caller only
+ * if $DIRODI names it or ZopAllowStartProgramU (security.h) allows "dirodi".
  *
  * The library brings no front end. It starts "dirodi" from the PATH, or at a system's request the
  * program that $DIRODI names, and waits up to three minutes for a line on its standard output:

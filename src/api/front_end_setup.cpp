@@ -119,6 +119,7 @@ ZOP_RC initZopVersion3(ZOP_HANDLE handle, i32 debug, i32 use_gui, const VEM_UC* 
   if (debug != 0 || use_gui != 0) {
     if (const ZOP_RC rc = prove_logon(handle)) return rc;
     if (text_or_empty(remote_front_end).empty()) remote_front_end = zop_getenv(u"ZOP_REMOTE_GUI");
+    if (ZopCntl* connection = zop_get_cntl(handle)) connection->front_end_wanted = true;
     if (const ZOP_RC rc = zop_remote_gui_init(handle, remote_front_end, debug, use_gui)) return rc;
   }
   zop_set_gui_mode(handle, static_cast<u32>(debug), static_cast<u32>(use_gui));

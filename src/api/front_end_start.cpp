@@ -100,11 +100,11 @@ void add_options(std::u16string& command) {
   command += u" /SplashScreenOff";
 }
 
-// The arguments are the partner's choice. A client has asked for the front end, but whoever reaches
-// a server can ask it to start one.
+// The arguments are the partner's choice. A client must have asked for the front end, and whoever
+// reaches a server can ask it to start one.
 bool may_start(const ZopCntl& connection, const VEM_UC* program) {
-  return !connection.state.accepted || !text_or_empty(program).empty() ||
-         zop_program_allowed(u"dirodi") == 0;
+  if (!connection.state.accepted) return connection.front_end_wanted;
+  return !text_or_empty(program).empty() || zop_program_allowed(u"dirodi") == 0;
 }
 
 Outcome start_for(const ZopCntl& connection, const Request& request) try {

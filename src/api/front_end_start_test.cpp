@@ -103,6 +103,23 @@ TEST_F(FrontEndStartTest, AClientStartsItForTheServerThatItHasReached) {
   }
 }
 
+TEST_F(FrontEndStartTest, AClientThatHasNotAskedForOneStartsNone) {
+  static std::u16string told;
+  ZopInstallFunctionU(
+      u"Z_ASKS",
+      [](ZOP_HANDLE handle) {
+        ZopGetDataU(handle, nullptr, nullptr);
+        told = ask_for_front_end(handle, u"/H/in/S/32 x");
+        return ZopSendDataU(handle, nullptr, nullptr);
+      },
+      nullptr);
+  zop_service_hooks.start_front_end = [](auto...) { return ADD_FAILURE(), 0; };
+  platform::set_environment("DIRODI", "any");
+  connect();
+  EXPECT_EQ(zop_call_partner(client, u"Z_ASKS"), ZOP_OK);
+  EXPECT_EQ(told, u"ZOP partner does not allow to start the required program|");
+}
+
 TEST_F(FrontEndStartTest, TellsTheSystemWhyTheProgramCannotStartIt) {
   static const VEM_UC* called_back;
   static std::u16string told;

@@ -334,7 +334,8 @@ struct ZopCntl {
   bool switches[3];
   VEM_UC option[2];
   u8 xml_options;
-  i32 idle_timeout_s;  // sent with the first call
+  i32 idle_timeout_s;     // sent with the first call
+  bool front_end_wanted;  // by this side, so the partner may have it started here
   bool remote_front_end;
   u32 front_end_mode;  // 1: shown; 2: hidden after each answer
 
