@@ -3,7 +3,8 @@
 // AZOP_DEST_SHIP (unit_playback.h), are zop_builtin_functions (installed_functions.h).
 //
 // A partner chooses the width of the tables that these fill. Lines are cut or padded to it, but a
-// table whose lines are many times wider than their content takes none.
+// table whose lines are many times wider than their content takes none, nor does a wider one take
+// many lines.
 #pragma once
 
 #include "zop/services.h"

@@ -59,6 +59,9 @@ TEST_F(BuiltinFunctionTest, TakesWidthsForClaims) {
   EXPECT_EQ(documentation(1).size(), documentation(132).size());
   EXPECT_EQ(ping2(text_table(17, lines), wide), ZOP_CLOSED);
   reconnect();
+  const Texts many(20'000, lines[0]);
+  EXPECT_EQ(ping2(text_table(17, many), text_table(130)), ZOP_EXCEPTION);
+  reconnect();
   EXPECT_EQ(ping2(text_table(1, lines), narrow, u"X"), ZOP_SYS_EXCEPTION);
 }
 

@@ -25,3 +25,6 @@ constexpr u64 kUnitMemoryPerByte = 8192;
 
 // Counts so many lines of that width, or answers ZOPGET_NO_MEMORY and leaves a message.
 GetCode allow_lines(const ZopCntl& connection, ZopRecvDesc& descriptor, u64 lines, u32 width);
+
+// The same for bytes that are no lines: an XML document swells too. False leaves the message alone.
+bool allow_bytes(const ZopCntl& connection, ZopRecvDesc& descriptor, u64 bytes);

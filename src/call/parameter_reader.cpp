@@ -399,6 +399,16 @@ GetCode ox_zopfvalue(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, boo
   return ZOPGET_OK;
 }
 
+void free_received_strings(ZopRecvDesc& descriptor) {
+  for (void* const place : descriptor.filled_strings) {
+    void* string;
+    std::memcpy(&string, place, sizeof string);
+    std::free(string);
+    std::memset(place, 0, sizeof string);
+  }
+  descriptor.filled_strings.clear();
+}
+
 GetCode RotGetObjectFromId(ZOP_HANDLE handle, ZopValueInfo* value, u32 length) {
   Uuid id;
   if (const GetCode failure = read_bytes(handle, length, id)) return failure;

@@ -17,6 +17,9 @@ GetCode zop_read_requested_param(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32
 // A STRING gets a new buffer, which the program frees; those of an XSTRING and a BLOB are resized.
 GetCode ox_zopfvalue(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, bool scrambled);
 
+// A call back has come first: the reply behind it brings all values anew. Those places become null.
+void free_received_strings(ZopRecvDesc& descriptor);
+
 // The id of a remote object. The target stays as it is when that names none of its type.
 GetCode RotGetObjectFromId(ZOP_HANDLE handle, ZopValueInfo* value, u32 length);
 

@@ -184,6 +184,17 @@ TEST_F(ParameterReader, ValuesOfAnyLengthGetTheirMemory) {
   ZopFreeStringU(string);
 }
 
+TEST_F(ParameterReader, AStringFromBeforeACallBackIsFreed) {
+  char* string = nullptr;
+  want(u"S", ZOPTYPE_STRING, string);
+  const auto value = [](const char* text) { return kLatin.parameter(u"S", bytes_of(text)); };
+  ASSERT_EQ(receive_unended(kLatin.header() + value("early") + container(kIdCall)), RCV_CALL);
+  EXPECT_EQ(string, nullptr);
+  ASSERT_EQ(receive(value("late")), RCV_OK);
+  EXPECT_STREQ(string, "late");
+  ZopFreeStringU(string);
+}
+
 TEST_F(ParameterReader, ALengthIsOnlyAClaim) {
   char* string = nullptr;
   static ZOP_XSTRING bytes;

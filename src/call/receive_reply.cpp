@@ -2,6 +2,7 @@
 
 #include <source_location>
 
+#include "call/parameter_reader.h"
 #include "call/partner_fault.h"
 #include "call/partner_format_reader.h"
 #include "call/table_deltas.h"
@@ -142,6 +143,7 @@ ReceiveResult ZopExtendedReceive(ZOP_HANDLE handle, ZopNamedCallback named, ZopF
       take_pending_format(*descriptor.cntl);
       return RCV_OK;
     case ZOPGET_CALL:
+      free_received_strings(descriptor);
       return RCV_CALL;
     case ZOPGET_INTERRUPTED:
       return RCV_INTERRUPTED;

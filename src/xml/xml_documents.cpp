@@ -180,7 +180,7 @@ ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 argum
   context->descriptor = descriptor;
 
   XMLParser& parser = *context->parser;
-  xzop_read_ctx stream = {handle, kIdXmlDocument, argument, true};
+  xzop_read_ctx stream = {handle, kIdXmlDocument, argument, true, descriptor};
   if (!may_take_documents(*descriptor)) stream.enough = kEnoughForTheRoot;
   XMLParserReset(&parser, &stream);
   XMLParserSetParamState(&parser);

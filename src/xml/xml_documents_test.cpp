@@ -4,6 +4,7 @@
 #include <malloc.h>
 
 #include "api/test_serving.h"
+#include "call/line_allowance.h"
 #include "call/received_parameter_lookup.h"
 #include "call/test_conversation.h"
 #include "call/test_written_messages.h"
@@ -237,6 +238,23 @@ TEST_F(XmlOnTheWire, ABrokenStreamOrRootFailsTheReceive) {
   Place number(u"r", 4);
   number.entries[0].type = ZOPTYPE_INT;
   EXPECT_EQ(receive(document("<r/>"), number), ZOP_INVALID_PARAMETER);
+}
+
+// What is compressed in a document is compressed again with the unit that brings its call.
+TEST_F(XmlOnTheWire, DocumentsOfAUnitCannotSwellOutOfAllProportion) {
+  const Bytes megabyte = stream(packed(compressed("<r>" + std::string(1 << 20, ' ') + "</r>")));
+  for (const int documents : {50, 100}) {
+    ReplayAccount account = {};
+    Bytes all;
+    for (int i = 0; i < documents; ++i) all = all + megabyte;
+    ScriptedTransport partner;
+    partner.serve(container(kIdReply) + all + container(kIdEnd));
+    const ZOP_HANDLE unit = partner.open();
+    block_of(unit).driver.play.account = &account;
+    const ZOP_RC rc = ZopCallReceiveU(unit, u"F", nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(rc == ZOP_OK, documents == 50);
+    EXPECT_LE(account.line_memory, kFreeUnitMemory);
+  }
 }
 
 TEST_F(XmlOnTheWire, AnAnnouncedLengthCostsNoMemory) {

@@ -1,5 +1,6 @@
 #include "xml/xml_streams.h"
 
+#include "call/line_allowance.h"
 #include "core/container_reader.h"
 #include "xml/xml_compression.h"
 #include "xml/xml_reports.h"
@@ -67,11 +68,15 @@ bool read_compressed_piece(XMLReader& reader, xzop_read_ctx& stream, u32 length)
   if (!read_into(reader.staging, stream, length)) return false;
   if (xzop_is_traced(2)) xzop_trace_line(u"XML READ COMPRESSD (0x%x)\n", length);
   if (EndCheck(stream.handle, kIdXmlCompressed) != ZOPGET_OK) return false;
+  const u64 before = XMLBufferGetUsed(reader.buffer);
   if (const XMLCodecResult failure = xzop_decompress(reader.buffer, reader.staging, false)) {
     xzop_report(kReader, u"XML READ ERROR: decompressing failed (%d)\n", failure);
     return false;
   }
-  return XMLBufferGetUsed(reader.buffer) <= kXmlLongestDocument;
+  const ZopCntl* const connection = zop_get_cntl(stream.handle);
+  const u64 swollen = XMLBufferGetUsed(reader.buffer) - before;
+  stream.lacks_memory = !connection || !allow_bytes(*connection, *stream.descriptor, swollen);
+  return !stream.lacks_memory && XMLBufferGetUsed(reader.buffer) <= kXmlLongestDocument;
 }
 
 bool read_container(XMLReader& reader, xzop_read_ctx& stream, const ContainerHead& head) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "call/call_context.h"
+#include "call/receive_descriptor.h"
 #include "xml/xml_reader.h"
 
 // Follow every received document, and count towards its block.
@@ -20,8 +21,9 @@ u32 xzop_send_xml(ZopCallCtx* context, const ZOP_PARAMETER* parameter, u32 /*unu
 struct xzop_read_ctx {
   ZOP_HANDLE handle;
   u16 end_marker;
-  u32 argument;     // the receive loop's; nobody reads it
-  bool new_stream;  // the trailer of the opening marker is still to be read
+  u32 argument;             // the receive loop's; nobody reads it
+  bool new_stream;          // the trailer of the opening marker is still to be read
+  ZopRecvDesc* descriptor;  // whose allowance covers what pieces swell to (line_allowance.h)
   // Once the buffer holds so many bytes, all further pieces are skipped.
   u64 enough = UINT64_MAX;
   bool is_cut = false;
