@@ -79,7 +79,7 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
 /* These variables of the process set more; most are read when the library is loaded. Each value
  * stands before what it does, "set" before what any value does, and the default last, in brackets.
  *
- * Traces and logs
+ * Traces and logs (a process writes at most 64 MB of what its partners ask it to trace)
  *   ZOP_TRACE_DIR               the folder for these files and dev_zop.trc (the working one)
  *   ZOP_TRACE                   1: all connections in zop*.trc; 2: and the making of tables (0)
  *   ZOP_TRACE_DUMP              1: with the values of parameters and tables (0)
@@ -108,7 +108,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  * Limits
  *   ZOP_CONNECT_TIMEOUT         seconds that an open waits for the answer to its logon (60)
  *   CPIC_CONNECT_TIMEOUT        milliseconds that it waits for its gateway (60000)
- *   CPIC_MAX_CONV               connections through gateways that a process has room for (100)
+ *   CPIC_MAX_CONV               connections through gateways that a process has room for, up to
+ *                               16000 (100)
  *   ZOP_MAX_REG_IDLE            seconds without a caller until a server checks its gateway (300)
  *
  * Protected connections (security.h), where the program and its arguments leave it open

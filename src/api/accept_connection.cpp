@@ -66,9 +66,12 @@ ZOP_HANDLE accept_fast_or_fallback(VEM_UC** argv) {
   const VEM_UC* const host = zop_settings.fallback_host;
   const VEM_UC* const system_number = zop_settings.fallback_sysnr;
   if (host == nullptr || system_number == nullptr) return zopRegisterSharedMemory(argv);
-  VEM_UC line[600];  // the library keeps 256 units of a variable
-  snprintfTruncU16(line, std::size(line), u"-a%s -g%s -xvemgw%s", u"vemfallback", host,
-                   system_number);
+  VEM_UC line[600];
+  if (snprintfU16(line, std::size(line), u"-a%s -g%s -xvemgw%s", u"vemfallback", host,
+                  system_number) < 0) {
+    zop_set_message(u"FZOP_FALLBACK_HOST is too long");
+    return 0;
+  }
   return ZopAcceptExtU(line);
 }
 

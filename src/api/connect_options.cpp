@@ -132,7 +132,10 @@ i32 fill_system(ZopConnectParams& params, ZOP_OPTIONS& options, ZOP_CONNOPT_VERS
 i32 fill_protection(ZopConnectParams& params, ZOP_EXT_DATA& extended, ZOP_ERROR_INFO_EX* error) {
   if (params.qap_mode != u'1') return 0;
   if (!is_given(params.qap_lib)) {
-    set_text(params.qap_lib, text_or_empty(environment_text(u"QAP_LIB")));
+    const TextView library = text_or_empty(environment_text(u"QAP_LIB"));
+    if (set_text(params.qap_lib, library) != library.size()) {
+      return zop_refuse_open(error, u"Max. length for ID/Value exceeded '%s...'", u"QAP_LIB");
+    }
   }
   extended.qap_mode = 1;
   extended.qap_qop = params.qap_qop != 0 ? digit_value(params.qap_qop) : kUsualQualityOfProtection;

@@ -71,6 +71,9 @@ TEST_F(ConnectOptions, TheLibraryOfProtectionMayComeFromTheEnvironment) {
   platform::set_environment("ZOP_QAP_GWSERV_OLD", "1");
   EXPECT_EQ(outcome("Y5NAME=S MSHOST=m QAP_MODE=1 QAP_PARTNERNAME=p"),
             "I host=m service=vemgw00s system=S group=PUBLIC qap=8 lib=env peer=p");
+  platform::set_environment("QAP_LIB", std::string(257, 'l').c_str());
+  EXPECT_EQ(outcome("Y5NAME=S MSHOST=m QAP_MODE=1 QAP_PARTNERNAME=p"),
+            "Max. length for ID/Value exceeded 'QAP_LIB...'");
 }
 
 TEST_F(ConnectOptions, CompleteTheLogon) {

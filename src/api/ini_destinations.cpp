@@ -81,7 +81,7 @@ bool require(const Section& section, std::initializer_list<Value Section::*> val
 bool open_file(IniLines& lines, const VEM_UC* name, bool may_be_directory) {
   if (lines.open(name)) return true;
   if (may_be_directory && errno == EISDIR) {
-    VEM_UC path[300];
+    VEM_UC path[4200];  // of the longest directory that a system opens, too
     snprintfTruncU16(path, std::size(path), u"%s/%s", name, kFileName);
     if (lines.open(path)) return true;
   }
@@ -170,7 +170,9 @@ template <class Record>
 bool take_protection(Section& section, Record& record) {
   if (!is_protected(section)) return true;
   if (const VEM_UC* library = environment_text(u"QAP_LIB"); library && !section.qap_lib) {
-    set_text(section.qap_lib.text, library);
+    if (set_text(section.qap_lib.text, library) != TextView(library).size()) {
+      return fail_with(u"Max. length for ID/Value exceeded '%s...'", u"QAP_LIB");
+    }
   }
   if (!require(section, {&Section::qap_lib})) return false;
   record.qap_mode = 1;

@@ -82,7 +82,8 @@ TEST_F(IniDestinations, NameTheFileThatFailsThem) {
 
 TEST_F(IniDestinations, TheVariableMayNameTheFile) {
   write_file("other.ini", "DEST=D\nTYPE=B\nMSHOST=m");
-  platform::set_environment("ZOP_INI", (folder.path / "other.ini").c_str());
+  platform::set_environment("ZOP_INI",
+                            (folder.path.native() + std::string(300, '/') + "other.ini").c_str());
   EXPECT_EQ(outcome("DEST=D" + kLogon), "I host=m system=D group=PUBLIC");
 }
 
@@ -124,6 +125,9 @@ TEST_F(IniDestinations, FillARegistration) {
             "idgw33env");
   EXPECT_EQ(registration.qap_mode, 1u);
   EXPECT_EQ(registration.trace, u'X');
+  platform::set_environment("QAP_LIB", std::string(257, 'l').c_str());
+  EXPECT_EQ(read_for_server("TYPE=R|PROGID=id|QAP_MODE=1|" + kGateway), 1);
+  EXPECT_EQ(narrow(zop_get_message()), "Max. length for ID/Value exceeded 'QAP_LIB...'");
 
   EXPECT_EQ(read_for_server(kServer + "QAP_MODE=1"), 1);
   EXPECT_EQ(narrow(zop_get_message()), "Register Mode: destination 'D' must have type 'R'");

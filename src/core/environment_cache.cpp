@@ -1,5 +1,7 @@
 #include "core/environment_cache.h"
 
+#include <cstring>
+
 #include "platform/lock.h"
 #include "platform/process.h"
 #include "text/formatted_text.h"
@@ -12,11 +14,12 @@ namespace {
 
 constexpr u32 kMostNames = 50;
 constexpr u32 kLongestName = 50;
-constexpr u32 kLongestValue = 256;
+constexpr u32 kUsualValue = 256;
 
 struct Variable : ZopEnvCacheEntry {
-  // Written once. A lookup takes no memory, since it may be asked where to report the lack of it.
-  VEM_UC first_value[kLongestValue + 1];
+  // Written once. Looking such a value up takes no memory, since that may be done to find where to
+  // report the lack of it.
+  VEM_UC usual_value[kUsualValue + 1];
 };
 
 constinit platform::Lock lock = {};
@@ -42,9 +45,14 @@ void look_up(Variable& variable) {
   char name[kLongestName * 3 + 1] = {};
   U16ToUtf8Len(name, variable.name, sizeof name);
   const char* value = platform::environment(name);
-  u32 length;
-  if (value != nullptr) U16FromUtf8Str(variable.first_value, kLongestValue + 1, &length, value);
-  remember(variable, value != nullptr ? variable.first_value : nullptr);
+  if (value == nullptr) return remember(variable, nullptr);
+  if (std::strlen(value) <= kUsualValue) {
+    u32 length;
+    U16FromUtf8Str(variable.usual_value, kUsualValue + 1, &length, value);
+    remember(variable, variable.usual_value);
+  } else if (const VEM_UC* text = environment_text(variable.name)) {
+    remember(variable, text);
+  }
 }
 
 }  // namespace
@@ -69,7 +77,7 @@ void zop_setenv_cached(const VEM_UC* name, const VEM_UC* value) {
   // Another thread may be reading the old value, so the new one gets a place of its own.
   const VEM_UC* copy = nullptr;
   if (value != nullptr) {
-    copy = lasting_text(TextView(value).substr(0, kLongestValue));
+    copy = lasting_text(value);
     if (copy == nullptr) return;
   }
   const platform::LockGuard guard(lock);

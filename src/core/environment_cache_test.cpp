@@ -34,9 +34,11 @@ TEST(EnvironmentCache, ANewAnswerLeavesTheEnvironmentAndEarlierAnswersAlone) {
   EXPECT_EQ(zop_getenv_number(u"NAME", 7), 7);
 }
 
-TEST(EnvironmentCache, CutsNamesAndValues) {
-  platform::set_environment(std::string(50, 'N').c_str(), std::string(300, 'v').c_str());
-  EXPECT_EQ(zop_getenv(Text(60, u'N').c_str()), Text(256, u'v'));
+TEST(EnvironmentCache, CutsNamesButNoValues) {
+  platform::set_environment(std::string(50, 'N').c_str(), std::string(3000, 'v').c_str());
+  EXPECT_EQ(zop_getenv(Text(60, u'N').c_str()), Text(3000, u'v'));
+  zop_setenv_cached(u"GIVEN", Text(3000, u'g').c_str());
+  EXPECT_EQ(zop_getenv(u"GIVEN"), Text(3000, u'g'));
 }
 
 TEST(EnvironmentCache, HoldsFiftyNamesOfWhateverThreads) {

@@ -70,7 +70,9 @@ Date date_of(const std::tm& local) {
 }
 
 std::array<VEM_UC, 288> path_of(Date date) {
-  const TextView directory = text_or_empty(zop_getenv(u"ZOP_TRACE_DIR"));
+  constexpr std::size_t kLongestDirectory = 256;
+  TextView directory = text_or_empty(zop_getenv(u"ZOP_TRACE_DIR"));
+  if (directory.size() > kLongestDirectory) directory = u"";  // as for the other files
   std::array<VEM_UC, 288> path;
   snprintfTruncU16(path.data(), path.size(), u"%s%stzop%04d%02d%02d.log", directory.data(),
                    directory.empty() ? u"" : u"/", date.year, date.month, date.day);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 
+#include "core/error_file.h"
 #include "core/log_files.h"
 #include "gateway/connect_to_gateway.h"
 #include "gateway/conversation_steps.h"
@@ -134,6 +135,8 @@ u32 make_passed_entry(const CpicConv* registration, CpicConv** passed) {
 
 // For want of an entry or of memory, as the caller is told.
 u32 refuse_for_room(CpicConv* registration, const u8* conversation_id) {
+  zop_error_printf(0, u"%s refuses a caller: %s\n", cpic::own_name().text,
+                   ErrGetFld(ERR_FLD_ERROR));
   STISendErrInfo(registration, conversation_id, registration->gw_version, appc::DEALLOCATE,
                  C_MAX_CONV, CM_DEALLOCATED_ABEND);
   STISendToGw(appc::VEM_UNACCPTP, registration->convid, registration);

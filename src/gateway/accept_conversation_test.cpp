@@ -1,9 +1,15 @@
 #include "gateway/accept_conversation.h"
 
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <sstream>
+
 #include "gateway/program_arguments.h"
 #include "gateway/protected_conversation.h"
 #include "gateway/test_connects.h"
 #include "platform/process.h"
+#include "platform/test_folder.h"
 #include "security/test_mechanisms.h"
 
 namespace connect_test {
@@ -114,7 +120,9 @@ TEST_F(AcceptConversation, AnIdThatIsTakenOrBlankRefusesOnlyThatCaller) {
   EXPECT_EQ(VEM_CMUNREGTP(handle, nullptr), 0u);
 }
 
-TEST_F(AcceptConversation, AFullTableRefusesOnlyThatCaller) {
+TEST_F(AcceptConversation, AFullTableRefusesOnlyThatCallerAndSaysSoInTheErrorFile) {
+  const TestFolder folder;
+  platform::set_environment("ZOP_TRACE_DIR", folder.path.c_str());
   VEM_CMMAXCONV(1);
   handle = register_orders();
   EXPECT_EQ(accept(passing()), 17u);
@@ -125,6 +133,10 @@ TEST_F(AcceptConversation, AFullTableRefusesOnlyThatCaller) {
   EXPECT_EQ(VEM_CMACCPTP(handle, 0, id, nullptr), CM_VEM_TIMEOUT_RETRY);
   EXPECT_EQ(next_request(), appc::VEM_ACCPTP);
   EXPECT_EQ(VEM_CMUNREGTP(handle, nullptr), 0u);
+  std::stringstream errors;
+  errors << std::ifstream(folder.path / "dev_zop.trc").rdbuf();
+  EXPECT_THAT(errors.str(),
+              testing::HasSubstr("refuses a caller: max no of 1 conversations exceeded"));
 }
 
 TEST_F(AcceptConversation, NothingGoesOnInTheClearThatOneSideWantsProtected) {

@@ -38,11 +38,21 @@ std::optional<i32> number_in(const VEM_UC* variable) {
   return leading_number(text);
 }
 
+i32 wanted_conversations() {
+  return std::max(number_in(u"CPIC_MAX_CONV").value_or(kDefaultConversations), 0);
+}
+
+// Each conversation has a handle there, and a few handles serve other ends.
+bool start_network() {
+  constexpr i32 kUsual = 2048, kMost = NI_FD_SETSIZE, kOthers = 100;
+  return NiInit2(std::clamp(std::min(wanted_conversations(), kMost) + kOthers, kUsual, kMost)) == 0;
+}
+
 u32 make_table() {
   if (cpic::conversation_count() >= 0) return CM_OK;
-  const i32 count = number_in(u"CPIC_MAX_CONV").value_or(kDefaultConversations);
+  const i32 count = wanted_conversations();
   TRACE(2, u"%s: cpic_max_conv=%d\n", kSetUp, count);
-  return STIAllocConvMem(std::max(count, 0));
+  return STIAllocConvMem(count);
 }
 
 void choose_socket_kind() {
@@ -108,7 +118,7 @@ u32 set_up(bool host_name_required) {
     TRACE(2, u"%s: already initialized\n", kSetUp);
     return CM_OK;
   }
-  if (!uses_network) uses_network = NiInit() == 0;
+  if (!uses_network) uses_network = start_network();
   if (const u32 code = make_table(); code != CM_OK) return code;
   choose_socket_kind();
   read_environment();

@@ -53,4 +53,11 @@ TEST(CpicSetUp, StartsAnewAfterItsEnd) {
   EXPECT_EQ(cpic::conversation_count(), 100);
 }
 
+TEST(CpicSetUp, TheNetworkHasAHandleForEachConversation) {
+  platform::set_environment("CPIC_MAX_CONV", "5000");
+  ASSERT_EQ(cpic::ensure_set_up(true), CM_OK);
+  EXPECT_EQ(cpic::conversation_count(), 5000);
+  EXPECT_GT(ni_max_hdls, 5000);
+}
+
 }  // namespace cpic_setup_test
