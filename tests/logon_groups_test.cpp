@@ -17,6 +17,7 @@ namespace logon_groups_test {
 
 using namespace remote;
 using network_test::swap_bytes, stand_in::Reaction;
+using namespace std::chrono_literals;
 
 struct LogonGroupOpen : remote::Test {
   LogonGroupOpen() {
@@ -226,6 +227,53 @@ TEST_F(LogonGroupOpen, ASilentServerHoldsUpItsOpensTogetherAndFailsNoOther) {
   EXPECT_LT(network_test::elapsed_ms(start), 19'000);
   server->steer({});
   EXPECT_EQ(call(), "");
+}
+
+// It was silent while two opens began to wait. One of them it answers, which takes long.
+TEST_F(LogonGroupOpen, AServerThatAnswersAgainIsAskedByAllThatWait) {
+  let_time_be_skipped();
+  system.groups[0].logons = 1;  // or the second would not ask
+  server.emplace(system);
+  std::vector<std::jthread> waiting;
+  server->steer([&](Reaction& next) {
+    if (next.step != 1) {
+      skipped_ms += next.answers.empty() ? 0 : 3000;
+      return;
+    }
+    skipped_ms += 5000;
+    for (int i = 0; i < 2; ++i) {
+      waiting.emplace_back([&] { EXPECT_EQ(call("LCHECK=0"), ""); });
+    }
+    std::this_thread::sleep_for(200ms);  // until they wait
+    skipped_ms += 5001;
+    next.answers.clear();
+    next.close = true;
+  });
+  EXPECT_NE(call("LCHECK=0"), "");
+  waiting.clear();
+  EXPECT_GT(skipped_ms, 20'000);
+}
+
+TEST_F(LogonGroupOpen, OnlyAWaitForTheSilentServerCounts) {
+  let_time_be_skipped();
+  server->steer([](Reaction& next) {
+    skipped_ms += 10'001;
+    next.answers.clear();
+    next.close = true;
+  });
+  EXPECT_NE(call("LCHECK=0"), "");
+  server->steer({});
+
+  stand_in::MessageServer slow(system);
+  std::jthread waiting;
+  slow.steer([&](Reaction& next) {
+    if (next.step == 1) {
+      waiting = std::jthread([&] { EXPECT_EQ(call("LCHECK=0"), ""); });
+      std::this_thread::sleep_for(200ms);  // until it waits
+    }
+    if (next.step <= 2) skipped_ms += 9000;
+  });
+  EXPECT_EQ(call("LCHECK=0 MSSERV=" + std::to_string(slow.port())), "");
 }
 
 // ---- Routes ------------------------------------------------------------------------------------

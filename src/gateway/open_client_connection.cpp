@@ -114,18 +114,30 @@ std::size_t message_server_of(const Request& request) {
          hash(text_of(request.options.message_server_service)) << 2;
 }
 
-// Opens ask one after the other. For those to the server that last ran out of time, the wait for
-// their turn counts as one for the first answer, or each would add to the wait of all behind it.
+// The server that last ran out of time, and when. It may have answered since.
+struct Silence {
+  std::size_t server;
+  i64 end_ns;
+};
+
+// Opens ask one after the other. For those that have waited through their own server's silence, the
+// wait counts as one for the first answer, or each would add to the wait of all behind it.
 i32 ask_in_turn(const Request& request) {
-  static constinit std::size_t slow_server GUARDED_BY(zop_cpix_lock) = 0;
+  static constinit Silence silence GUARDED_BY(zop_cpix_lock) = {};
   const std::size_t server = message_server_of(request);
+  const i64 start_ns = platform::monotonic_ns();
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);
-  const message_server::TimeLimit limit(
-      server == slow_server ? deadline.remaining_ms() : kBalancingTimeoutMs, kBalancingTimeoutMs,
-      kBalancingLimitMs);
+  const bool has_waited_for_it = server == silence.server && start_ns < silence.end_ns;
+  const i32 patience = has_waited_for_it ? deadline.remaining_ms() : kBalancingTimeoutMs;
+  const message_server::TimeLimit limit(patience, kBalancingTimeoutMs, kBalancingLimitMs);
   const i32 choice = ask_load_balancer(request);
-  if (message_server::is_out_of_time()) slow_server = server;
+  if (patience == 0) return choice;  // nobody was asked
+  if (message_server::is_out_of_time()) {
+    silence = {server, platform::monotonic_ns()};
+  } else if (server == silence.server) {
+    silence = {};
+  }
   return choice;
 }
 
