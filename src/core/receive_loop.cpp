@@ -64,12 +64,12 @@ GetCode ticket_or_request(ReceivedContainer& container) {
 
 GetCode xml(ReceivedContainer& container) {
   if (zop_receive_handlers.xml == nullptr) return skipped(container);
-  const bool accepted = zop_receive_handlers.xml(container) == ZOPGET_OK;
+  const GetCode result = zop_receive_handlers.xml(container);
   switch (container.id) {
     case kIdXmlDocument:
-      return accepted ? ZOPGET_OK : ZOPGET_BAD_PARAMETER;
+      return result;
     case kIdXmlLastPart:
-      return accepted ? ZOPGET_OK : zopget_set_error(ZOPGET_INVALID, kStepXmlRejected);
+      return result == ZOPGET_OK ? ZOPGET_OK : zopget_set_error(ZOPGET_INVALID, kStepXmlRejected);
     default:
       container.id = kIdXmlLastPart;  // whose trailer ends the run of parts
       return ZOPGET_OK;

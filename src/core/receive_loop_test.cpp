@@ -234,7 +234,7 @@ TEST_F(ReceiveLoop, AFailureOfAnyHandlerEndsTheReceive) {
   };
   zop_receive_handlers.delta = zop_receive_handlers.xml = fail;
   EXPECT_EQ(receive(kPhaseDeltaData, with(kIdDeltaData, "line") + kEnd), ZOPGET_LINE_CONVERSION);
-  EXPECT_EQ(receive(kPhaseParameters, container(kIdXmlDocument) + kEnd), ZOPGET_BAD_PARAMETER);
+  EXPECT_EQ(receive(kPhaseParameters, container(kIdXmlDocument) + kEnd), ZOPGET_LINE_CONVERSION);
   EXPECT_EQ(receive(kPhaseCallHead, container(kIdXmlLastPart) + kEnd), ZOPGET_INVALID);
 }
 

@@ -267,6 +267,10 @@ TEST_F(StructureMetadata, OfAStructureAndOfATableType) {
 TEST_F(StructureMetadata, MayBeTheOnlyCallOfARegisteredProgram) {
   start_program_of_one_call();
   expect_line(u"LINE", ZOPTYPE_STRUCTURE);
+  hang_up();
+  start_program_of_one_call();
+  EXPECT_EQ(ask(u"NONE"), ZOP_EXCEPTION);
+  EXPECT_EQ(text_or_empty(key), u"TABLE_NOT_ACTIVE");
 }
 
 TEST_F(StructureMetadata, AnUnknownNameKeepsTheFirstException) {

@@ -3,6 +3,7 @@
 
 #include "api/library_calls.h"
 #include "call/api_entry.h"
+#include "core/last_error.h"
 #include "services/metadata/function_metadata.h"
 #include "services/metadata/metadata_rows.h"
 #include "services/metadata/narrow_definitions.h"
@@ -53,9 +54,15 @@ ZOP_RC read_structure(ZOP_HANDLE handle, const StructureName& name, StructureInf
   return ZopCallReceiveU(handle, kGetStructure, sent, wanted, tables, &info->exception);
 }
 
-// Only the older function knows table types. The refusal stands when the name is none either.
+bool has_ended(const ApiEntry& entry) {
+  const ZopCntl* const connection = entry.ref.get();
+  return connection == nullptr || zop_has_ended(*connection);
+}
+
+// Only the older function knows table types. The refusal stands when the name is none either, or
+// when the program has served its only call with it.
 ZOP_RC read_line_type(const ApiEntry& entry, const StructureName& name, ZOP_RC refusal,
-                      StructureInfo* info) {
+                      bool may_be_only_call, StructureInfo* info) {
   const OwnedTable table = new_table_of<ZOP_FIELDS>(u"Fields");
   if (!table) {
     zop_error_printf(entry.handle, u"%s(%s) No Memory for ZOP_FIELDS\n", entry.name, name.text);
@@ -69,7 +76,9 @@ ZOP_RC read_line_type(const ApiEntry& entry, const StructureName& name, ZOP_RC r
     ZopThreadGlobals* const thread = zop_get_globals();  // the second call has overwritten the key
     if (thread != nullptr) set_text(thread->error_key, kNotAStructure);
     info->exception = thread != nullptr ? thread->error_key : nullptr;
-    return rc != ZOP_OK ? rc : refusal;
+    if (!may_be_only_call || !has_ended(entry)) return rc != ZOP_OK ? rc : refusal;
+    zop_clear_last_error();  // that of the second call
+    return refusal;
   }
   StructureName line_type(u"");
   set_text(line_type.text, name_in(rows[1].tabname));
@@ -79,13 +88,14 @@ ZOP_RC read_line_type(const ApiEntry& entry, const StructureName& name, ZOP_RC r
 }
 
 ZOP_RC describe(const ApiEntry& entry, const StructureName& name, StructureInfo* info) {
+  const bool may_be_only_call = may_serve_one_call(*entry.connection);
   const bool offered = offers_unicode_metadata(entry);
   if (entry.ref.get() == nullptr) return ZOP_CLOSED;
   if (!offered) return zop_meta_get_fields(entry.handle, name.text, info);
   const ZOP_RC rc = read_structure(entry.handle, name, info);
   const bool may_be_table_type = (rc == ZOP_EXCEPTION || rc == ZOP_SYS_EXCEPTION) &&
                                  text_or_empty(info->exception) == kNotAStructure;
-  return may_be_table_type ? read_line_type(entry, name, rc, info) : rc;
+  return may_be_table_type ? read_line_type(entry, name, rc, may_be_only_call, info) : rc;
 }
 
 void trace_structure(const VEM_UC* label, const StructureName& name, const StructureInfo& info) {
