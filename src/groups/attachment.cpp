@@ -44,7 +44,6 @@ void become(const VEM_UC* name, u8 types) {
 
 i32 close_handle() {
   attachment.is_attached = false;
-  attachment.is_old_login = false;
   const NiHandle hdl = std::exchange(attachment.hdl, kNoHandle);
   return hdl == kNoHandle ? 0 : NiCloseHandle(hdl);
 }
@@ -246,7 +245,6 @@ i32 MsIAttachOld(const VEM_UC* name, const VEM_UC* own_service, u8 types, const 
   TRACE(2, u"%s: connect to %s / %s\n", kName, host != nullptr ? NiSecStr(host) : host, service);
   const Login login = {name, own_service, types, host, service, kOldVersion, 0, MS_LOGIN};
   if (const i32 rc = connect(kName, login); rc != 0) return rc;
-  attachment.is_old_login = true;
   attachment.most_body = kOldMostBody;
   if (send_login(login) != 0) return kMsNetworkFailed;
   become(name, types);

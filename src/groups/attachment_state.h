@@ -29,7 +29,6 @@ struct AttachmentState {
   NiHandle hdl = kNoHandle;
   bool is_attached = false;
   bool has_started_network = false;
-  bool is_old_login = false;
   u8 peer_version = kMsVersion;
   i32 most_body = kMsMostBody;
   i32 last_ni_code = 0;

@@ -158,8 +158,9 @@ TEST_F(Attachment, AServerThatClosesGetsTheOldLogin) {
   peer = listener.accept();
   EXPECT_EQ(next_message(), (Header{.flag = 0, .iflag = 3, .sender = "-"}.version_3()));
   EXPECT_EQ(MsSndAdmin(zeros(10001).data(), 10001, {}), MSEINVAL);
-  peer.close();
-  EXPECT_EQ(receive(), MSEWRONGSERVER);
+  peer.close();  // as a server does that ends during the login
+  EXPECT_EQ(receive(), kMsNetworkFailed);
+  EXPECT_EQ(MsILastNiRc(), NIECONN_BROKEN);
   EXPECT_FALSE(MsIsAttached());
 }
 

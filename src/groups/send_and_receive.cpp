@@ -131,17 +131,12 @@ i32 receive_packet(NiHandle hdl, i32 timeout) {
 
 i32 give_up_reading(NiHandle hdl, i32 rc, i32 ni_code) {
   static constexpr VEM_UC kName[] = u"MsIReadFromHdl";
-  // A server that does not take an old login closes the connection.
-  const bool was_refused = ni_code == NIECONN_BROKEN && attachment.is_old_login;
   if (ni_code == 0) {
     TRACE_ERROR(u"%s: MsINiRead (rc=%s)", kName, Name(MsErrorText, rc).text);
-  } else if (!was_refused) {
+  } else {
     TRACE_ERROR(u"%s: NiRead (rc=%s)", kName, NiErrName(ni_code));
   }
-  if (hdl == attachment.hdl) detach_with(0);
-  if (!was_refused) return rc;
-  attachment.last_ni_code = 0;
-  return report_wrong_server(1);
+  return hdl == attachment.hdl ? detach_with(rc) : rc;
 }
 
 i32 check_receiver(const MsHead& header) {
