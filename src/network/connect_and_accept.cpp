@@ -5,6 +5,7 @@
 #include "network/address_texts.h"
 #include "network/buffered_connect.h"
 #include "network/handle_settings.h"
+#include "network/name_lookup_cache.h"
 #include "network/network_calls.h"
 #include "network/network_settings.h"
 #include "network/own_addresses.h"
@@ -181,6 +182,8 @@ i32 NiIConnect(const u32* address, u16 port, i32 timeout, u8 allow_pending, NiHd
   }
 
   i32 rc = connect_patiently(*rec, address, port, timeout);
+  const bool goes_on = rc == NIETIMEOUT && timeout == 0;
+  if (rc != 0 && !goes_on) NiHslForgetPeer((*rec)->peer_addr, (*rec)->peer_port);
   if (rc == 0) {
     NiSetStat(*rec, NI_CONNECTED);
   } else if (rc == NIETIMEOUT && allow_pending != 0) {

@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "network/name_lookup_cache.h"
 #include "network/network_calls.h"
 #include "network/network_settings.h"
 #include "network/socket_setup.h"
@@ -76,6 +77,27 @@ TEST(Connect, ToNobodyIsRefusedAndNamesThePartner) {
   EXPECT_EQ(std::u16string(ErrGetFld(ERR_FLD_ERROR)).find(u'?'), std::u16string::npos);
   EXPECT_EQ(NiICloseHandle(&client), 0);
   EXPECT_EQ(client, nullptr);
+}
+
+// Else a server would be missed for a day after its move.
+TEST(Connect, AsksAnewForAHostThatItCouldNotReach) {
+  static u32 address;
+  platform::services.host_by_name = [](const char* name, i32, platform::HostEntry* entry) {
+    *entry = {name, {}, SI_AF_INET, {{reinterpret_cast<const char*>(&address), sizeof address}}};
+    return 0;
+  };
+  const FullListener silent;
+  const u16 refusing = TestPeer::listening().port();
+  for (const u16 port : {silent.listener.port(), refusing}) {
+    address = kLoopbackAddress;
+    NiHslFlush();
+    NiHandle hdl = kNoHandle;
+    EXPECT_NE(NiConnect(u"app", NiNoToServ(NiNtohs(port)), 30, &hdl), 0);
+    address = NiHtonl(0x7F000002);
+    u32 found = 0;
+    EXPECT_EQ(NiHostToAddr(u"app", &found), 0);
+    EXPECT_EQ(found, address);
+  }
 }
 
 TEST(Connect, KeepsToItsTimeOnAHandleInBlockingMode) {

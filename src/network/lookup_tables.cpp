@@ -154,6 +154,13 @@ void LookupTable::flush() {
   next = 0;
 }
 
+void LookupTable::expire(u32 number) {
+  const LockGuard guard(lock);
+  std::for_each_n(answers.get(), size, [number](LookupAnswer& answer) {
+    if (answer.status >= LOOKUP_KNOWN && answer.number == number) answer.expiry = 0;
+  });
+}
+
 }  // namespace network
 
 // ---- Lookups ---------------------------------------------------------------------------------
@@ -373,6 +380,12 @@ i32 NIHSL::flush() {
   hosts_.flush();
   services_.flush();
   TRACE(2, u"%s: cache flushed\n", u"nihsl-flush");
+  return 0;
+}
+
+i32 NIHSL::forgetPeer(u32 address, u16 port) {
+  hosts_.expire(address);
+  services_.expire(port);
   return 0;
 }
 

@@ -66,6 +66,8 @@ class LookupTable {
   void keep(const LookupAnswer& answer, const std::optional<Place>& old, const Matches& matches,
             const VEM_UC* operation);
   void flush();
+  // The next lookups renew what they have answered with that number.
+  void expire(u32 number);
 
   const LookupKind& kind;
   platform::Lock lock = {};
@@ -97,6 +99,7 @@ class NIHSL final : public NIHSI {
   u32 getRetryTimeout() override;
   i32 flush() override;
   i32 dump(VEM_UC* buffer, u32* length) override;
+  i32 forgetPeer(u32 address, u16 port) override;
 
  private:
   // An answer of the system. A service has one name only.

@@ -92,7 +92,11 @@ i32 NiHslInit(u32 kind, u32 index_size, u32 host_lifetime, u32 host_address_retr
   return NIEINTERN;
 }
 
-i32 network::init_lookup_cache() { return NiHslInit(0, 100, 0, 600, 600, 0, 600, 600); }
+i32 network::init_lookup_cache() {
+  constexpr u32 kUnknown = 10;    // a name may be entered at any moment
+  constexpr u32 kNameless = 600;  // only shown texts lack the name of a number
+  return NiHslInit(0, 100, 0, kUnknown, kNameless, 0, kUnknown, kNameless);
+}
 
 i32 NiHslSet(NIHSI* cache) try {
   const platform::LockGuard guard(cache_lock);
@@ -141,6 +145,9 @@ NIHSI::TimeFunc NiHslGetTimeFunc() { return call_cache(nullptr, &NIHSI::getTimeF
 i32 NiHslFlush() { return call_cache(NI_ALREADY, &NIHSI::flush); }
 i32 NiHslDump(VEM_UC* buffer, u32* length) {
   return call_cache(NI_ALREADY, &NIHSI::dump, buffer, length);
+}
+i32 NiHslForgetPeer(u32 address, u16 port) {
+  return call_cache(NI_ALREADY, &NIHSI::forgetPeer, address, port);
 }
 
 // ---- Lookups ---------------------------------------------------------------------------------

@@ -59,6 +59,9 @@ class NIHSI {
   virtual i32 flush() = 0;
   // The tables as text. *length: units of the buffer; becomes the length of the text.
   virtual i32 dump(VEM_UC* buffer, u32* length) = 0;
+  // The next lookups of the names that have led there ask the system again: a host that cannot be
+  // reached may have moved.
+  virtual i32 forgetPeer(u32 address, u16 port) = 0;
 
   // The fully qualified name if there is one.
   virtual const VEM_UC* fqHostName(const hostentU* entry);
@@ -93,6 +96,7 @@ i32 NiHslSetTimeFunc(NIHSI::TimeFunc function);
 NIHSI::TimeFunc NiHslGetTimeFunc();
 i32 NiHslFlush();
 i32 NiHslDump(VEM_UC* buffer, u32* length);
+i32 NiHslForgetPeer(u32 address, u16 port);
 
 namespace network {
 

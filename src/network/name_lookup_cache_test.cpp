@@ -117,7 +117,7 @@ TEST_F(NameLookupCache, SaysWhatIsUnknownEachTime) {
   EXPECT_FALSE(ErrHasInfo());
 }
 
-// Else a moment without a free descriptor would make a name unknown for ten minutes.
+// Else a moment without a free descriptor would make a name unknown for a while.
 TEST_F(NameLookupCache, AsksAgainWhenTheSystemHadNoMeans) {
   platform::services.host_by_name = [](const char*, i32, platform::HostEntry*) -> i32 {
     ++asked;
@@ -145,16 +145,16 @@ TEST_F(NameLookupCache, KeepsDefiniteAnswersOnly) {
   EXPECT_EQ(name_of(kServerAddress, false), u"server");
 }
 
-TEST_F(NameLookupCache, KeepsFailuresTenMinutesAndAnswersADay) {
+TEST_F(NameLookupCache, KeepsFailuresTenSecondsAndAnswersADay) {
   find_host(u"server");
   find_host(u"nowhere");
-  now += 600;
+  now += 10;
   find_host(u"nowhere");
   EXPECT_EQ(asked, 2);
   now += 1;
   find_host(u"nowhere");
   EXPECT_EQ(asked, 3);
-  now += 86400 - 601;
+  now += 86400 - 11;
   find_host(u"server");
   EXPECT_EQ(asked, 3);
   now += 1;
@@ -166,6 +166,22 @@ TEST_F(NameLookupCache, KeepsFailuresTenMinutesAndAnswersADay) {
   now += 86400;
   find_host(u"nowhere");
   EXPECT_EQ(asked, 5);
+}
+
+TEST_F(NameLookupCache, AsksAgainForAPeerThatCannotBeReached) {
+  const auto ask_for_both = [](int expected) {
+    u16 port = 0;
+    asked = 0;
+    EXPECT_EQ(find_host(u"server"), 0);
+    EXPECT_EQ(NiHsiGetServNo(u"gateway", &port, NI_LOOKUP), 0);
+    EXPECT_EQ(asked, expected);
+  };
+  ask_for_both(2);
+  NiHslForgetPeer(kLoopbackAddress, 1);
+  ask_for_both(0);
+  NiHslForgetPeer(kServerAddress, service.port);
+  ask_for_both(2);
+  ask_for_both(0);
 }
 
 TEST_F(NameLookupCache, FindsFullAndCanonicalNames) {
