@@ -97,10 +97,9 @@ u32 find_own_host(bool is_required) {
     CPIC_LOG(u"S8F", kSetUp, u"NiMyHostName", u"%3.3d", error);
     return cpic::fail_in_call<C_GETHOSTNAME>(CM_PRODUCT_SPECIFIC_ERROR, u"NiMyHostName", error);
   }
-  if (const i32 code = NiIHostToAddr(settings.own_host, &settings.own_address); code != 0) {
-    settings.own_address = 0;
+  if (const i32 code = NiMyHostAddr(&settings.own_address); code != 0) {
     NiErrSet(code);
-    TRACE(1, u"%s: NiHostToAddr (%s) failed\n", kSetUp, settings.own_host);
+    TRACE(1, u"%s: NiMyHostAddr failed\n", kSetUp);
     return CM_PRODUCT_SPECIFIC_ERROR;
   }
   TRACE(2, u"%s: hostname=%s\n", kSetUp, settings.own_host);

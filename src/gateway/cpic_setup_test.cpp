@@ -1,5 +1,6 @@
 #include "gateway/cpic_setup.h"
 
+#include "gateway/driver_services.h"
 #include "gateway/program_arguments.h"
 #include "gateway/test_conversation.h"
 
@@ -43,6 +44,21 @@ TEST(CpicSetUp, RefusesDefaultsThatDoNotFit) {
   EXPECT_EQ(VEM_STINIT(nullptr, std::u16string(2047, u'h').c_str(),
                        std::u16string(19, u's').c_str(), u'R'),
             CM_OK);
+}
+
+// A name server that does not answer holds each question up for seconds.
+TEST(CpicSetUp, AsksOnceWhereTheOwnHostIs) {
+  static const auto resolver = platform::services.host_by_name;
+  static int asked = 0;
+  platform::services.host_by_name = [](const char* name, i32 family, platform::HostEntry* entry) {
+    ++asked;
+    return resolver(name, family, entry);
+  };
+  u32 address = 0;
+  zop_cpix_own_host_addr(&address);
+  ASSERT_EQ(cpic::ensure_set_up(true), CM_OK);
+  EXPECT_EQ(asked, 1);
+  EXPECT_EQ(cpic::settings.own_address, address);
 }
 
 TEST(CpicSetUp, StartsAnewAfterItsEnd) {

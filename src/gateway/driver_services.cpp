@@ -38,7 +38,7 @@ i32 zop_cpix_own_host_name(VEM_UC* buffer, u32 room) {
 }
 
 void zop_cpix_own_host_addr(u32* address) {
-  if (NiHostToAddr(OwnHost().name, address) == 0) return;
+  if (NiMyHostAddr(address) == 0) return;
   *address = std::bit_cast<u32>(AddressBytes{127, 0, 0, 1});
 }
 

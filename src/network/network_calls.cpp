@@ -174,6 +174,12 @@ i32 NiMyHostName(VEM_UC* buffer, i32 length) {
   return rc;
 }
 
+i32 NiMyHostAddr(u32* address) {
+  const i32 rc = network::ensure_started();
+  if (rc == 0) *address = NILOCALHOST::getMyAddress();
+  return rc;
+}
+
 i32 NiHostToAddr(const VEM_UC* host, u32* address) {
   if (address == nullptr || (host != nullptr && !fits(host, kHostUnits))) return NIEINVAL;
   return NiIHostToAddr(host, address);

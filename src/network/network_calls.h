@@ -29,6 +29,7 @@ i32 NiGetRawSocket(NiHandle hdl, i32* socket);
 
 // ---- Hosts and services ----------------------------------------------------------------------
 i32 NiMyHostName(VEM_UC* buffer, i32 length);
+i32 NiMyHostAddr(u32* address);                      // where that name led when the layer started
 i32 NiHostToAddr(const VEM_UC* host, u32* address);  // null: 127.0.0.1
 const VEM_UC* NiAddrToHost(const u32* address);      // the dotted address when it has no name
 i32 NiAddrToHostBuf(const u32* address, VEM_UC* buffer, i32 length);

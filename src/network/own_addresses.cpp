@@ -75,6 +75,11 @@ i32 NILOCALHOST::getMyHostName(VEM_UC* buffer, u32 length) {
   return length > name.size() ? 0 : NI_FAILURE(NIETOO_SMALL, u"");
 }
 
+u32 NILOCALHOST::getMyAddress() {
+  const LockGuard guard(lock);
+  return addresses != nullptr ? addresses->front() : kLoopbackAddress;
+}
+
 bool NILOCALHOST::localCheck(u32 address, bool quiet) {
   constexpr VEM_UC kOperation[] = u"nilh-localCheck";
   const LockGuard guard(lock);

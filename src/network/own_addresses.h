@@ -12,6 +12,8 @@ struct NILOCALHOST {
   static i32 exit();
   // NIETOO_SMALL, and the name cut short, when the buffer's length units do not hold it.
   static i32 getMyHostName(VEM_UC* buffer, u32 length);
+  // Where the name leads, in network byte order; the loopback address when there is no list.
+  static u32 getMyAddress();
   // Whether the address, in network byte order, is in the list. The loopback address always is.
   static bool localCheck(u32 address, bool quiet);
 };

@@ -31,7 +31,9 @@ class OwnAddresses : public testing::Test {
 
 TEST_F(OwnAddresses, HoldMoreThanTen) {
   EXPECT_FALSE(NILOCALHOST::localCheck(kLoopbackAddress, true));
+  EXPECT_EQ(NILOCALHOST::getMyAddress(), kLoopbackAddress);
   ASSERT_EQ(NILOCALHOST::init(), 0);
+  EXPECT_EQ(NILOCALHOST::getMyAddress(), NiHtonl(0x0A000001));
   EXPECT_EQ(NILOCALHOST::init(), NI_ALREADY);
   EXPECT_TRUE(NILOCALHOST::localCheck(NiHtonl(0x0A000001), true));
   EXPECT_TRUE(NILOCALHOST::localCheck(NiHtonl(0x0A00000C), true));
