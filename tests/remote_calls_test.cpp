@@ -316,7 +316,7 @@ TEST_F(RemoteCalls, AProgramThatIsNotThereIsNamed) {
 
 TEST_F(RemoteCalls, ACodePageThatIsNotThereIsNamed) {
   Site site;
-  for (const std::string option : {"CODEPAGE=9999", "COMM_CP=1102"}) {
+  for (const std::string option : {"COMM_CP=9999", "COMM_CP=1102"}) {
     const std::string page = option.substr(option.size() - 4);
     Error error;
     EXPECT_EQ(site.open(kApplicationServer, option, &error), 0u);

@@ -78,6 +78,7 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
 
 /* These variables of the process set more; most are read when the library is loaded. Each value
  * stands before what it does, "set" before what any value does, and the default last, in brackets.
+ * It also holds where a variable is empty, or has no number in place of one.
  *
  * Traces and logs (a process writes at most 64 MB of what its partners ask it to trace)
  *   ZOP_TRACE_DIR               the folder for these files and dev_zop.trc (the working one)

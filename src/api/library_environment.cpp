@@ -18,13 +18,15 @@ constexpr i32 kLevelWithTables = 2;  // of ZOP_TRACE
 constexpr i32 kLeastDumpLimit = 16;
 constexpr i32 kUsualDumpLimit = 512;
 
-// The number at the start of the value; 0 when there is none.
+// The number at the start of the value, if there is one.
 std::optional<i32> number_of(const char* variable, int base = 10) {
   const char* const text = platform::environment(variable);
   if (text == nullptr) return std::nullopt;
+  char* end;
+  const i64 number = std::strtoll(text, &end, base);
+  if (end == text) return std::nullopt;
   using Limits = std::numeric_limits<i32>;
-  return static_cast<i32>(
-      std::clamp<i64>(std::strtoll(text, nullptr, base), Limits::min(), Limits::max()));
+  return static_cast<i32>(std::clamp<i64>(number, Limits::min(), Limits::max()));
 }
 
 template <class T>

@@ -94,6 +94,7 @@ TEST_F(LibraryStart, ReadsTheEnvironmentOnce) {
   set_environment("ZOP_TRACE_NO_HEX_DUMP", "8");
   set_environment("ZOP_IGNORE_CONV_ERROR", "0");
   set_environment("ZOP_NO_COMPRESS", "256");
+  set_environment("ZOP_CONNECT_TIMEOUT", " ");
   set_environment("ZOP_MAX_REG_IDLE", "99999999999999999999");
   set_environment("ZOP_TRACE_ITAB", "1");
   set_environment("CS_DEBUG", "4");
@@ -104,6 +105,7 @@ TEST_F(LibraryStart, ReadsTheEnvironmentOnce) {
   EXPECT_EQ(zop_settings.hex_dump_limit, 512u);
   EXPECT_EQ(zop_settings.ignore_conversion_errors, 0u);
   EXPECT_TRUE(zop_settings.no_compress);
+  EXPECT_EQ(zop_settings.logon_timeout_s, 60);
   EXPECT_EQ(zop_settings.max_registered_idle_s, INT32_MAX);
   EXPECT_EQ(zop_settings.wan_threshold, 251);
   EXPECT_EQ(CsRDebugFlags(), 4u);

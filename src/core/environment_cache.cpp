@@ -4,7 +4,7 @@
 
 #include "platform/lock.h"
 #include "platform/process.h"
-#include "text/formatted_text.h"
+#include "text/digits.h"
 #include "text/record_texts.h"
 #include "text/system_names.h"
 #include "text/utf8_strings_and_fields.h"
@@ -65,12 +65,8 @@ const VEM_UC* zop_getenv(const VEM_UC* name) {
   return variable->value;
 }
 
-i32 zop_getenv_number(const VEM_UC* name, i32 when_not_set) {
-  const VEM_UC* value = zop_getenv(name);
-  if (value == nullptr) return when_not_set;
-  i32 number = 0;
-  sscanfU16(value, u"%d", &number);
-  return number;
+i32 zop_getenv_number(const VEM_UC* name, i32 otherwise) {
+  return number_at_start(text_or_empty(zop_getenv(name))).value_or(otherwise);
 }
 
 void zop_setenv_cached(const VEM_UC* name, const VEM_UC* value) {

@@ -9,8 +9,8 @@
 // Null when the variable is not set, or its name is one too many, or memory is short for a value of
 // more than 256 bytes. The text never changes and stays for the life of the process.
 const VEM_UC* zop_getenv(const VEM_UC* name);
-// The decimal number at the start of the value, which may be none: 0.
-i32 zop_getenv_number(const VEM_UC* name, i32 when_not_set);
+// The decimal number at the start of the value; the other one when there is none.
+i32 zop_getenv_number(const VEM_UC* name, i32 otherwise);
 
 // Changes the answer, and not the environment. Null: not set.
 void zop_setenv_cached(const VEM_UC* name, const VEM_UC* value);

@@ -29,7 +29,7 @@ TEST(EnvironmentCache, ANewAnswerLeavesTheEnvironmentAndEarlierAnswersAlone) {
   EXPECT_EQ(first, Text(u"first"));
   EXPECT_STREQ(platform::environment("NAME"), "first");
   zop_setenv_cached(u"NAME", u"none");
-  EXPECT_EQ(zop_getenv_number(u"NAME", 7), 0);
+  EXPECT_EQ(zop_getenv_number(u"NAME", 7), 7);
   zop_setenv_cached(u"NAME", nullptr);
   EXPECT_EQ(zop_getenv_number(u"NAME", 7), 7);
 }

@@ -5,6 +5,7 @@
 #include "core/environment_cache.h"
 #include "core/test_traces.h"
 #include "platform/failing_allocations.h"
+#include "text/formatted_text.h"
 #include "text/utf8.h"
 #include "trace/trace.h"
 
@@ -200,7 +201,8 @@ TEST_F(TraceFiles, AStatisticsFileIsCompletedBeforeAnotherTakesItsPlace) {
 }
 
 TEST_F(TraceFiles, LosesOnlyLinesWhenMemoryRunsOut) {
-  zop_getenv_number(u"ZOP_TRACE_DIR", 0);  // loads the formatter, without which nothing runs
+  VEM_UC digit[2];
+  sprintfU16(digit, u"%d", 1);  // loads the formatter, without which nothing runs
   EXPECT_TRUE(survives_failing_allocations(
       [] {
         zop_trace_puts(u"line\n");

@@ -133,8 +133,7 @@ void write_result(ZopTlogKind kind, bool has_code, i32 code, double time) REQUIR
 void zop_tlog_scan_days() {
   const platform::LockGuard guard(lock);
   const i64 now = platform::wall_clock_seconds();
-  const bool given = !text_or_empty(zop_getenv(u"TZOP_LOG_DAYS")).empty();
-  const i32 wanted = given ? zop_getenv_number(u"TZOP_LOG_DAYS", 0) : kUsualDays;
+  const i32 wanted = zop_getenv_number(u"TZOP_LOG_DAYS", kUsualDays);
   const i32 days = std::max<i64>(0, std::min<i64>(wanted, now / kSecondsOfADay));  // back to 1970
 
   std::free(daily.dates);

@@ -12,6 +12,7 @@
 #include "network/network_calls.h"
 #include "network/network_settings.h"
 #include "text/digits.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 
 using cpic::conv_proto_cs;
@@ -33,9 +34,7 @@ constinit cpic::OwnName program_name GUARDED_BY(conv_proto_cs) = {u"REROVUZ", 7}
 constinit cpic::GatewayDefaults defaults GUARDED_BY(conv_proto_cs) = {.protocol = u' '};
 
 std::optional<i32> number_in(const VEM_UC* variable) {
-  const VEM_UC* const text = environment_text(variable);
-  if (text == nullptr) return std::nullopt;
-  return leading_number(text);
+  return number_at_start(text_or_empty(environment_text(variable)));
 }
 
 i32 wanted_conversations() {

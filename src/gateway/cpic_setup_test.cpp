@@ -61,6 +61,14 @@ TEST(CpicSetUp, AsksOnceWhereTheOwnHostIs) {
   EXPECT_EQ(cpic::settings.own_address, address);
 }
 
+TEST(CpicSetUp, AVariableWithoutANumberLeavesTheDefault) {
+  setenv("CPIC_CONNECT_TIMEOUT", "", 1);
+  platform::set_environment("CPIC_MAX_CONV", "many");
+  ASSERT_EQ(cpic::ensure_set_up(true), CM_OK);
+  EXPECT_EQ(STIGetGlob()->connect_timeout, 60'000);
+  EXPECT_EQ(cpic::conversation_count(), 100);
+}
+
 TEST(CpicSetUp, StartsAnewAfterItsEnd) {
   ASSERT_EQ(cpic::ensure_set_up(true), CM_OK);
   STIFreeGlobals();

@@ -23,7 +23,11 @@
 
 namespace platform {
 
-const char* posix_environment(const char* name) { return std::getenv(name); }
+// Containers set variables to nothing that nobody has chosen a value for.
+const char* posix_environment(const char* name) {
+  const char* const value = std::getenv(name);
+  return value != nullptr && *value != '\0' ? value : nullptr;
+}
 
 bool set_environment(const char* name, const char* value) {
   if (value == nullptr || *value == '\0') return unsetenv(name) == 0;

@@ -2,13 +2,15 @@
 // Reading a number off the front of a text. Hexadecimal digits may be of either case.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "platform/types.h"
 
-// The decimal number behind blanks, tabs and a sign; 0 when there is none. One that is too large
-// stops at 2147483647, with its sign.
-i32 leading_number(std::u16string_view text);
+// The decimal number behind blanks, tabs and a sign. One that is too large stops at 2147483647, with
+// its sign.
+std::optional<i32> number_at_start(std::u16string_view text);
+inline i32 leading_number(std::u16string_view text) { return number_at_start(text).value_or(0); }
 // The digits to a base of up to 16 that the text begins with, as a number that stops at the
 // largest.
 u32 leading_digits(std::u16string_view text, u32 base);
