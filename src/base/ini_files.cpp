@@ -13,14 +13,18 @@ namespace {
 
 using Text = std::u16string_view;
 
-std::u16string file_text(const VEM_UC* path, int* open_error) {
+std::u16string file_text(const VEM_UC* path, int* error) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(path, u"rb"), std::fclose);
-  *open_error = file ? 0 : errno;
+  *error = file ? 0 : errno;
   if (!file) return {};
   std::string bytes;
   char block[4096];
   while (const std::size_t n = std::fread(block, 1, sizeof block, file.get())) {
     bytes.append(block, n);
+  }
+  if (std::ferror(file.get())) {
+    *error = errno;
+    return {};
   }
   return text_from_system(bytes);
 }
@@ -37,10 +41,17 @@ Text unquoted(Text text) {
   return quoted ? text.substr(1, text.size() - 2) : text;
 }
 
+std::u16string place_of(Text section, Text key) {
+  std::u16string place(section);
+  place.append(u"\n").append(key);
+  strlwrU16(place.data());
+  return place;
+}
+
 }  // namespace
 
 IniFile::IniFile(const VEM_UC* path) {
-  const std::u16string text = file_text(path, &open_error_);
+  const std::u16string text = file_text(path, &error_);
   Text rest = text;
   if (rest.starts_with(u'\uFEFF')) rest.remove_prefix(1);
   Text section;
@@ -52,18 +63,13 @@ IniFile::IniFile(const VEM_UC* path) {
     if (line.starts_with(u'[')) {
       section = trimmed(line.substr(0, line.find(u']')).substr(1));
     } else if (equals != Text::npos && !line.starts_with(u';')) {
-      entries_.push_back({std::u16string(section), std::u16string(trimmed(line.substr(0, equals))),
-                          std::u16string(unquoted(trimmed(line.substr(equals + 1))))});
+      values_.try_emplace(place_of(section, trimmed(line.substr(0, equals))),
+                          unquoted(trimmed(line.substr(equals + 1))));
     }
   }
 }
 
 std::optional<std::u16string_view> IniFile::value(const VEM_UC* section, const VEM_UC* key) const {
-  for (const Entry& entry : entries_) {
-    if (strcasecmpU16(entry.key.c_str(), key) == 0 &&
-        strcasecmpU16(entry.section.c_str(), section) == 0) {
-      return entry.value;
-    }
-  }
-  return std::nullopt;
+  const auto found = values_.find(place_of(section, key));
+  return found != values_.end() ? std::optional<Text>(found->second) : std::nullopt;
 }

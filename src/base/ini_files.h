@@ -9,10 +9,10 @@
 // pair of quotes around a value.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "platform/types.h"
 
@@ -21,15 +21,12 @@ class IniFile {
   // Reads all of it; a file that cannot be read has no entries. May throw std::bad_alloc.
   explicit IniFile(const VEM_UC* path);
 
-  int open_error() const { return open_error_; }  // an errno, or 0
+  int error() const { return error_; }  // why it could not be read: an errno, or 0
 
-  // Of the first such key. Good as long as this object.
+  // Of the first such key. Good as long as this object. May throw std::bad_alloc.
   std::optional<std::u16string_view> value(const VEM_UC* section, const VEM_UC* key) const;
 
  private:
-  struct Entry {
-    std::u16string section, key, value;
-  };
-  std::vector<Entry> entries_;
-  int open_error_ = 0;
+  std::map<std::u16string, std::u16string> values_;  // by section and key
+  int error_ = 0;
 };

@@ -7,38 +7,43 @@
 #include "platform/files.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
+#include "text/text_case.h"
 
 namespace {
 
 constexpr VEM_UC kFileName[] = u"vemlogon.ini";
-constexpr std::size_t kPathUnits = 255;
-constexpr std::size_t kValueUnits = 127;
 
-bool lacks_descriptors(int error) { return error == EMFILE || error == ENFILE; }
+// Only a file that is not there is passed over: another may give the same name to another system.
+bool is_missing(int error) { return error == ENOENT; }
 
 std::u16string path_of_file() {
   if (const VEM_UC* const named = environment_text(u"VEMLOGON_INI_FILE")) {
-    return std::u16string(text_within(named, kPathUnits));
+    return named;
   }
   if (std::FILE* const here = platform::open_file(system_name(kFileName).c_str(), "r")) {
     std::fclose(here);
     return kFileName;
   }
-  // Another file may give the same name to another system.
-  if (lacks_descriptors(errno)) return kFileName;
+  if (!is_missing(errno)) return kFileName;
   LogonIniPath path;
   zop_logon_ini_path(kFileName, path);
   return path;
 }
 
-// The fields of the entry with one number. One that is missing is empty, or 0.
+// The values of the entry with one number. One that is missing is empty, or 0.
 class Item {
  public:
   Item(const IniFile& file, u32 number) : file_(file) { sprintfU16(key_, u"Item%d", number); }
 
-  TextView text(const VEM_UC* section, std::size_t most_units = kValueUnits) const {
-    return file_.value(section, key_).value_or(u"").substr(0, most_units);
+  TextView text(const VEM_UC* section) const { return file_.value(section, key_).value_or(u""); }
+  // Into a field of the entry. One that is cut would lead elsewhere.
+  template <std::size_t N>
+  void put(VEM_UC (&field)[N], const VEM_UC* section, TextView otherwise = {}) {
+    const TextView value = text(section);
+    if (value.size() >= N) too_long_ = section;
+    set_text(field, value.empty() ? otherwise : value);
   }
+  const VEM_UC* too_long() const { return too_long_; }  // the section of such a value, or null
   VEM_UC digit(const VEM_UC* section) const {
     i32 number = 0;
     sscanfU16(std::u16string(text(section)).c_str(), u"%d", &number);
@@ -48,6 +53,7 @@ class Item {
  private:
   const IniFile& file_;
   VEM_UC key_[16];
+  const VEM_UC* too_long_ = nullptr;
 };
 
 std::vector<std::u16string> names_in(const IniFile& file) {
@@ -61,7 +67,7 @@ std::vector<std::u16string> names_in(const IniFile& file) {
 
 // How the user has chosen the server.
 struct Origin {
-  TextView name;
+  const VEM_UC* name;  // in any case
   VEM_UC server_selection;
   VEM_UC qap_mode;
 };
@@ -71,37 +77,38 @@ constexpr Origin kOrigins[] = {
     {u"MS_SEL_GROUPS_QAP", u'1', u'1'}, {u"USEREDIT_QAP", u'0', u'1'},
 };
 
-void take_system(const Item& item, TextView server, TextView database, ZopLogonEntry& entry) {
-  const Origin* const origin = std::ranges::find(kOrigins, item.text(u"Origin", 19), &Origin::name);
+void take_system(Item& item, ZopLogonEntry& entry) {
+  const std::u16string name(item.text(u"Origin"));
+  const auto origin = std::ranges::find_if(
+      kOrigins, [&](const Origin& known) { return strcasecmpU16(known.name, name.c_str()) == 0; });
   if (origin != std::end(kOrigins)) {
     entry.server_selection = origin->server_selection;
     entry.qap_mode = origin->qap_mode;
   }
   if (entry.server_selection == u'1') {
-    set_text(entry.system_name, item.text(u"MSSysName", 4));
-    set_text(entry.message_server_host, item.text(u"MSSrvName", 99));
-    set_text(entry.message_server_service, item.text(u"MSSrvPort", 12));
-    set_text(entry.group, server);
+    item.put(entry.system_name, u"MSSysName");
+    item.put(entry.message_server_host, u"MSSrvName");
+    item.put(entry.message_server_service, u"MSSrvPort");
+    item.put(entry.group, u"Server");
   } else {
-    set_text(entry.application_server, server);
-    set_text(entry.system_number, database);
+    item.put(entry.application_server, u"Server");
+    item.put(entry.system_number, u"Database", u"00");
   }
   if (entry.qap_mode == u'1') {
     entry.qap_qop = item.digit(u"QAPChoice");
-    set_text(entry.qap_partnername, item.text(u"QAPName"));
+    item.put(entry.qap_partnername, u"QAPName");
   }
 }
 
-void take(const Item& item, ZopLogonEntry& entry) {
+void take(Item& item, ZopLogonEntry& entry) {
   entry = {.type = item.digit(u"System"), .language = u"  ", .qap_mode = u'0'};
-  set_text(entry.client, item.text(u"Client"));
-  set_text(entry.route, item.text(u"Router", 100));
-  const TextView server = item.text(u"Server", 100);
-  std::u16string database(item.text(u"Database", 4));
-  if (database.empty()) database = u"00";
-  if (entry.type == u'3') return take_system(item, server, database, entry);
-  set_text(entry.gateway_host, server);
-  set_text(entry.gateway_service, u"vemgw" + database);
+  item.put(entry.client, u"Client");
+  item.put(entry.route, u"Router");
+  if (entry.type == u'3') return take_system(item, entry);
+  item.put(entry.gateway_host, u"Server");
+  VEM_UC number[5];
+  item.put(number, u"Database", u"00");
+  set_text(entry.gateway_service, std::u16string(u"vemgw") + number);
 }
 
 }  // namespace
@@ -111,7 +118,7 @@ i32 zop_logon_ini_to_options(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&
   if (entry == nullptr) return 0;
   const std::u16string path = path_of_file();
   const IniFile file(path.c_str());
-  if (lacks_descriptors(file.open_error())) {
+  if (file.error() != 0 && !is_missing(file.error())) {
     snprintfTruncU16(message, std::size(message), u"Open file '%s' failed", path.c_str());
     return 0;
   }
@@ -121,8 +128,12 @@ i32 zop_logon_ini_to_options(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&
     snprintfTruncU16(message, std::size(message), u"Entry '%s' not found in vemlogon.ini", name);
     return 0;
   }
-  take(Item(file, static_cast<u32>(found - names.begin()) + 1), *entry);
-  return 1;
+  Item item(file, static_cast<u32>(found - names.begin()) + 1);
+  take(item, *entry);
+  if (!item.too_long()) return 1;
+  snprintfTruncU16(message, std::size(message), u"Max. length for ID/Value exceeded '%s...'",
+                   item.too_long());
+  return 0;
 } catch (const std::bad_alloc&) {
   set_text(message, u"No memory to read vemlogon.ini");
   return 0;

@@ -179,7 +179,8 @@ Item1=Server
 Item2=Two groups
 Item3=Protected
 Item4=Old
-Item6=Behind a gap
+Item5=Client
+Item7=Behind a gap
 [System]
 Item1=3
 Item2=3
@@ -187,9 +188,10 @@ Item3=3
 Item4=2
 [Origin]
 Item2=MS_SEL_GROUPS
-Item3=USEREDIT_QAP
+Item3=UserEdit_QAP
 [Client]
-Item1=1005
+Item1=100
+Item5=1005
 [server]
 item1 = app
 Item2="A B"
@@ -227,6 +229,7 @@ TEST_F(LogonEntries, BecomeOptions) {
   EXPECT_EQ(read(u"Two groups"), R"(type=3 mshost=/H/r/H/ms y5name=SYS group="A B" )");
   EXPECT_EQ(read(u"Protected"),
             R"(type=3 ashost=safe sysnr=00 qap_mode=1 qap_qop=9 qap_partnername="p:CN=safe" )");
+  EXPECT_EQ(read(u"Client"), "Max. length for ID/Value exceeded 'Client...'");
   for (const std::u16string& name : {std::u16string(u"server"), std::u16string(u"Behind a gap"),
                                      std::u16string(), std::u16string(256, u'x')}) {
     EXPECT_EQ(read(name.c_str()), "Entry '" + narrow(name) + "' not found in vemlogon.ini");
@@ -248,6 +251,14 @@ TEST_F(LogonEntries, AreNotCalledMissingForWantOfDescriptors) {
   EXPECT_EQ(shown(message), "Open file 'vemlogon.ini' failed");  // and none further away is tried
 }
 
+TEST_F(LogonEntries, AreNotTakenFromAnotherFileThanTheNearest) {
+  std::filesystem::create_symlink("vemlogon.ini", folder.path / "work/vemlogon.ini");  // a circle
+  EXPECT_EQ(read(u"Server"), "Open file 'vemlogon.ini' failed");
+  std::filesystem::remove(folder.path / "work/vemlogon.ini");
+  std::filesystem::create_directory(folder.path / "work/vemlogon.ini");
+  EXPECT_EQ(read(u"Server"), "Open file 'vemlogon.ini' failed");
+}
+
 TEST_F(LogonEntries, LeadAnOpenToItsPartner) {
   ASSERT_NE(open("VEMLOGON_ID=Server USER=me PASSWD=x"), 0u) << shown(error.message);
   EXPECT_EQ(partner(), "I host=app number=07 gateway=app service=vemgw07");
@@ -258,7 +269,8 @@ TEST_F(LogonEntries, LeadAnOpenToItsPartner) {
 
 TEST_F(LogonEntries, ComeFromTheNearestFile) {
   using Names = std::vector<std::u16string>;
-  EXPECT_EQ(logon_entry_names(), (Names{u"Server", u"Two groups", u"Protected", u"Old"}));
+  EXPECT_EQ(logon_entry_names(),
+            (Names{u"Server", u"Two groups", u"Protected", u"Old", u"Client"}));
   write_file("work/vemlogon.ini", "[Description]\nItem1=Here\n");
   EXPECT_EQ(logon_entry_names(), Names{u"Here"});
   write_file("named.ini", "[Description]\nItem1=Named\n");
