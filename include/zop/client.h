@@ -40,8 +40,8 @@ extern "C" {
 
 /* ---- What most programs need ---------------------------------------------------------------- */
 
-/* Opens a connection and logs on. Unknown keywords are ignored, and values are cut to the length
- * of their field: a password to 8 characters.
+/* Opens a connection and logs on. Unknown keywords are ignored. User and password are cut to 12 and
+ * 8 characters, but names that say where the connection leads must fit.
  *
  *     ASHOST=host SYSNR=00 CLIENT=001 USER=me PASSWD="a b" LANG=EN   an application server
  *     Y5NAME=TST MSHOST=host GROUP=PUBLIC CLIENT=001 USER=...        a server of a logon group
@@ -72,10 +72,11 @@ extern "C" {
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE is ignored, and
  * protection comes from the ini file alone: the open fails if the string asks for another.
  *
- * Takes       pairs, separated by blanks, commas or semicolons; a value that holds one of these
- *             stands in double quotes. Leave out a keyword that has no value: "PASSWD= LANG=EN" has
- *             the password "LANG=EN". A password travels scrambled with a table of this library's
- *             own, so only its own servers can read it. Keywords may have any case. Further ones:
+ * Takes       pairs, separated by blanks, tabs, line ends, commas or semicolons; a value that holds
+ *             one of these stands in double quotes. Leave out a keyword that has no value:
+ *             "PASSWD= LANG=EN" is refused. A password travels scrambled with a table of this
+ *             library's own, so only its own servers can read it. Keywords may have any case.
+ *             Further ones:
  *             TRACE=1          write a trace of this connection
  *             LCHECK=0         do not try the logon now; the first call does
  *             NEWPASS=         change the password
@@ -102,7 +103,8 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
                                              ZOP_ERROR_INFO_EX* error);
 
 /* The two ini files. vemzop.ini lies in the working directory, unless $ZOP_INI names another file
- * or its directory. A section goes from its DEST line to the next. With this one, a client opens
+ * or its directory. A section goes from its DEST line to the next; lines that begin with * or / are
+ * comments, and none that counts may exceed 256 characters. With this section, a client opens
  * "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
  *
  *     DEST=ADDER

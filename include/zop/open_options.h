@@ -81,7 +81,8 @@ typedef struct {
 } ZOP_CONNOPT_CPIC_EXT;
 
 /* Opens a connection. The logon leaves with the first call, so that is where it may be refused.
- * Takes       the options. Texts are cut to their fields, a destination to 64 characters.
+ * Takes       the options. A name of hosts, services, programs, systems or groups must fit, and a
+ *             system's number lies between 0 and 99. Other texts are cut to their fields.
  * Answers     the connection, or 0 with the reason as the last error (errors.h).
  * Frees       the caller, with ZopCloseU. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenU(const ZOP_OPTIONS* options);
@@ -124,6 +125,8 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopConnectU(const VEM_UC* system_name,
  *     -3 (the default) -h host -s number [-g gateway -x service]    an application server
  *     -2 -g gateway -x service                                      a gateway's destination
  *     -balanced -h message-server -s system -g group                a logon group
+ *
+ * With -gui the gateway is that of the application server: its record has no place for another.
  *
  * Takes       arguments that end with NULL; only those that are none of the above stay there. The
  *             second form uses a record of the thread's, which is good until its next call.

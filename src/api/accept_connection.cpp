@@ -81,7 +81,7 @@ ZOP_HANDLE accept(VEM_UC** argv) {
   if (leads_with(arguments, u"-D")) return zop_accept_destination(argv);
   ZopRegistration registration = {};
   const AcceptKind kind = zop_accept_check_argv(argv, &registration);
-  if (kind == kOptionMissing) return 0;
+  if (kind == kWrongOption) return 0;
   return kind == kToRegister ? ZopRegisterProgram(&registration) : accept_started(argv);
 }
 

@@ -64,15 +64,19 @@ TEST_F(Accept, RegistersAsTheOptionsSay) {
   EXPECT_TRUE(connection.traced && connection.trace_requested);
 }
 
-TEST_F(Accept, RegistersAProtectedServerAndCutsLongValues) {
-  const std::u16string text(3000, u'x');
-  const VEM_UC* const x = text.c_str();
-  ASSERT_NE(accept({u"-a", x, u"-g", x, u"-x", x, u"-L", x, u"-Sme", u"-Q39"}), 0u);
-  EXPECT_EQ(place(), (Texts{text.substr(0, 100), text.substr(0, 100), text.substr(0, 32)}));
-  EXPECT_EQ(text_of(registration.qap_lib), text.substr(0, 256));
+TEST_F(Accept, RegistersAProtectedServerWithWholeNames) {
+  const std::u16string host(2048, u'x'), service(32, u'x'), library(256, u'x');
+  const VEM_UC* const x = host.c_str();
+  ASSERT_NE(accept({u"-a", u"id", u"-g", x, u"-x", service.c_str(), u"-L", library.c_str(), u"-Sme",
+                    u"-Q39"}),
+            0u);
+  EXPECT_EQ(place(), (Texts{u"id", host, service}));
+  EXPECT_EQ(text_of(registration.qap_lib), library);
   EXPECT_EQ(text_of(registration.qap_myname), u"me");
   EXPECT_EQ(registration.qap_mode, 1u);
   EXPECT_EQ(registration.qap_qop, 3u);
+  EXPECT_EQ(accept({u"-a", u"id", u"-g", u"gw", u"-x", x}), 0u);
+  EXPECT_EQ(last_message(), u"Max. length for ID/Value exceeded '-x...'");
 }
 
 TEST_F(Accept, SaysWhatIsMissing) {

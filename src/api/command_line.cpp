@@ -1,7 +1,7 @@
 // The options of an open from a client's command line (zop/open_options.h).
 
 #include "api/connect_string.h"
-#include "text/digits.h"
+#include "api/partner_names.h"
 #include "zop/open_options.h"
 
 namespace {
@@ -74,7 +74,7 @@ class OptionReader {
       case u'g': group_ = y5only_.gateway_host = cpic_.gateway_host = value; break;
       case u'x': y5only_.gateway_service = cpic_.gateway_service = value; break;
       case u'h': host_ = y5only_.hostname = version3_.hostname = value; break;
-      case u's': y5only_.sysnr = version3_.sysnr = leading_number(system_ = value); break;
+      case u's': y5only_.sysnr = version3_.sysnr = system_number_in(system_ = value); break;
     }
     // clang-format on
   }

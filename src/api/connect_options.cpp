@@ -2,6 +2,7 @@
 
 #include "api/failure_message.h"
 #include "api/message_servers.h"
+#include "api/partner_names.h"
 #include "api/service_hooks.h"
 #include "base/release.h"
 #include "call/iso_languages.h"
@@ -116,8 +117,11 @@ i32 fill_system(ZopConnectParams& params, ZOP_OPTIONS& options, ZOP_CONNOPT_VERS
   fill_front_end(params, options, system);
   if (!is_given(params.y5name)) {
     system.hostname = params.ashost;
-    system.sysnr = leading_number(params.sysnr);
-    return require(error, {{u"Y5NAME=... or ASHOST", params.ashost}, {u"SYSNR", params.sysnr}});
+    system.sysnr = system_number_in(params.sysnr);
+    if (require(error, {{u"Y5NAME=... or ASHOST", params.ashost}, {u"SYSNR", params.sysnr}}) != 0) {
+      return 1;
+    }
+    return system.sysnr < 0 ? zop_refuse_open(error, kWrongSystemNumber) : 0;
   }
   if (!is_given(params.mshost) && zop_resolve_system_name(params.y5name, params.mshost) != 0) {
     return zop_refuse_open(error, u"%s", zop_get_message());
@@ -131,11 +135,9 @@ i32 fill_system(ZopConnectParams& params, ZOP_OPTIONS& options, ZOP_CONNOPT_VERS
 
 i32 fill_protection(ZopConnectParams& params, ZOP_EXT_DATA& extended, ZOP_ERROR_INFO_EX* error) {
   if (params.qap_mode != u'1') return 0;
-  if (!is_given(params.qap_lib)) {
-    const TextView library = text_or_empty(environment_text(u"QAP_LIB"));
-    if (set_text(params.qap_lib, library) != library.size()) {
-      return zop_refuse_open(error, u"Max. length for ID/Value exceeded '%s...'", u"QAP_LIB");
-    }
+  if (!is_given(params.qap_lib) &&
+      !take_name(params.qap_lib, text_or_empty(environment_text(u"QAP_LIB")), u"QAP_LIB")) {
+    return zop_refuse_open(error, u"%s", zop_get_message());
   }
   extended.qap_mode = 1;
   extended.qap_qop = params.qap_qop != 0 ? digit_value(params.qap_qop) : kUsualQualityOfProtection;
@@ -167,7 +169,6 @@ void take_switches(ZopCntl& connection, const ZopConnectParams& params) {
   if (is_given(params.comm_cp) && params.pcs != u'2') {
     connection.format.code_page = code_page_of(params.comm_cp);
   }
-  if (is_given(params.codepage)) connection.own_code_page = code_page_of(params.codepage);
 }
 
 bool take_credentials(LogonData& logon, ZopConnectParams& params) {
@@ -219,10 +220,6 @@ i32 zop_openex_fill_connopt(ZopConnectParams* params, ZOP_OPTIONS* options, ZOP_
                             ZOP_CONNOPT_VERSION_3* version3, ZOP_ERROR_INFO_EX* error) {
   options->destination = params->dest;
   set_text(extended->xml, params->xml);
-  // Only its first letter is known, and ON begins as OFF does.
-  if (is_on(params->qap_mode) && params->qap_mode != u'1') {
-    return zop_refuse_open(error, u"QAP_MODE value invalid. Valid are only 1 and 0");
-  }
   // A destination brings its own protection, which zop_check_protection compares with the string's.
   if (is_given(params->dest)) return fill_destination(*params, *options, *cpic, error);
 

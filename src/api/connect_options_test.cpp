@@ -19,7 +19,7 @@ TEST_F(ConnectOptions, NameThePartner) {
            {"ASHOST=app SYSNR=5 GWSERV=1", "I host=app number=05 gateway=app service=vemgw05"},
            {"ASHOST=app SYSNR=12 GWHOST=gw", "I host=app number=12 gateway=gw service=vemgw12"},
            {"ASHOST=app SYSNR=0 GWHOST=gw GWSERV=33", "I host=app number=00 gateway=gw service=33"},
-           {"Y5NAME=LONGSYSTEM MSHOST=m MSSERV=36 GROUP=g",
+           {"Y5NAME=LONGSYST MSHOST=m MSSERV=36 GROUP=g",
             "I host=m system=LONGSYST group=g msserv=36"},
            {"Y5NAME=/H/r/SYS ASHOST=app", "I host=/H/r/H/ms system=SYS group=PUBLIC"},
            {"TYPE=E GWHOST=gw GWSERV=33 TPNAME=id", "R host=id gateway=gw service=33"},
@@ -41,6 +41,7 @@ TEST_F(ConnectOptions, SayWhatIsMissingBeforeAnythingIsOpened) {
              {"USER=me", missing("PASSWD")},
              {kLogon, missing("Y5NAME=... or ASHOST")},
              {kLogon + "ASHOST=app", missing("SYSNR")},
+             {kLogon + "ASHOST=app SYSNR=O5", "SYSNR value invalid. Valid are only 0 to 99"},
              {kLogon + "LANG=öö", "Language 'öö' not available"},
              {kLogon + "TYPE=2", missing("DEST")},
              {kLogon + "TYPE=2 DEST=D GWHOST=gw", missing("GWSERV")},
@@ -99,13 +100,13 @@ TEST_F(ConnectOptions, ThePlaceholderForProgramsIsASetting) {
 
 TEST_F(ConnectOptions, ReachTheConnection) {
   const ZopCntl& connection = block_of(
-      open(kSystem + "LCHECK=0 TOUPPER=0 IDLE_TIMEOUT=30 WAN_CONN=1 COMM_CP=1401 CODEPAGE=4102 "
+      open(kSystem + "LCHECK=0 TOUPPER=0 IDLE_TIMEOUT=30 WAN_CONN=1 COMM_CP=1401 CODEPAGE=1100 "
                      "ICCE=1 CFIT=2A XML=1f GRT_DATA=/H/r"));
   EXPECT_EQ(shown(connection.logon.user), "me");
   EXPECT_EQ(connection.idle_timeout_s, 30);
   EXPECT_TRUE(connection.wide_area);
   EXPECT_EQ(connection.format.code_page, code_page_of(u"1401"));
-  EXPECT_EQ(connection.own_code_page, code_page_of(u"4102"));
+  EXPECT_EQ(connection.own_code_page, code_page_of(u"4103"));
   EXPECT_EQ(connection.conversion.replacement, 0x2Au);
   EXPECT_EQ(connection.xml_options, 0x1F);
   EXPECT_EQ(shown(connection.partner.kind) + shown(connection.own_kind), "3E");
@@ -163,7 +164,7 @@ TEST_F(ConnectOptions, ALogonEntryFillsWhatTheStringLeavesOut) {
              {"server", "I host=/H/r/H/app number=07 gateway=/H/r/H/app service=vemgw07"},
              {"protected ASHOST=a TYPE=E",
               "I host=a number=07 gateway=a service=vemgw07 qap=8 lib=l peer=p"},
-             {"group GROUP=mine MSSERV=1", "I host=/H/r/H/ms system=SYS group=mine msserv=36"},
+             {"group GROUP=mine MSSERV=1", "I host=/H/r/H/ms system=SYS group=mine msserv=1"},
              {"old CLIENT=2", "C gateway=/H/r/H/gw service=33"}}) {
     EXPECT_EQ(outcome("VEMLOGON_ID=" + text + kLogon), expected);
   }

@@ -8,28 +8,46 @@
 
 namespace {
 
+constexpr VEM_UC kWrongMode = u'?';
+
 // ---- The keywords ------------------------------------------------------------------------------
-// The type of a field says how it keeps a value. False without memory.
-bool keep(VEM_UC& field, TextView value) {
+// The type of a field says how it keeps a value.
+OptionResult keep(VEM_UC& field, TextView value) {
   field = value[0];
-  return true;
+  return kOptionRead;
 }
 template <std::size_t N>
-bool keep(VEM_UC (&field)[N], TextView value) {
+OptionResult keep(VEM_UC (&field)[N], TextView value) {
   set_text(field, value);
-  return true;
+  return kOptionRead;
 }
-bool keep(OwnedText& field, TextView value) { return zop_assign(field, value); }
+OptionResult keep(OwnedText& field, TextView value) {
+  return zop_assign(field, value) ? kOptionRead : kOptionNoMemory;
+}
 
 template <auto kField>
-bool into(ZopConnectParams& params, TextView value) {
+OptionResult into(ZopConnectParams& params, TextView value) {
   return keep(params.*kField, value);
+}
+
+// For names that would lead elsewhere if they were cut.
+template <auto kField>
+OptionResult whole(ZopConnectParams& params, TextView value) {
+  const bool fits = without_trailing_blanks(value).size() < std::size(params.*kField);
+  return fits ? keep(params.*kField, value) : kOptionTooLong;
+}
+
+// The first unit of "01" or "ON" would count as "off".
+OptionResult into_mode(ZopConnectParams& params, TextView value) {
+  value = without_trailing_blanks(value);
+  params.qap_mode = value == u"0" || value == u"1" ? value[0] : kWrongMode;
+  return kOptionRead;
 }
 
 struct Keyword {
   TextView name;
-  bool (*store)(ZopConnectParams& params, TextView value);  // null: the keyword is refused
-  const VEM_UC* mask = nullptr;                             // stands in the log for a secret
+  OptionResult (*store)(ZopConnectParams& params, TextView value);  // null: it is refused
+  const VEM_UC* mask = nullptr;                                     // for a secret in the log
 };
 
 constexpr const VEM_UC* kPassword = u"*******";
@@ -37,35 +55,35 @@ constexpr const VEM_UC* kCredential = u"...";
 
 using Params = ZopConnectParams;
 constexpr Keyword kKeywords[] = {
-    {u"VEMLOGON_ID", into<&Params::vemlogon_id>},
+    {u"VEMLOGON_ID", whole<&Params::vemlogon_id>},
     {u"TYPE", into<&Params::type>},
     {u"TRUSTED", into<&Params::trusted>},
-    {u"CLIENT", into<&Params::client>},
+    {u"CLIENT", whole<&Params::client>},
     {u"USER", into<&Params::user>},
     {u"PASSWD", into<&Params::passwd>, kPassword},
     {u"NEWPASS", into<&Params::newpass>, kPassword},
     {u"LANG", into<&Params::lang>},
     {u"LCHECK", into<&Params::lcheck>},
     {u"TRACE", into<&Params::trace>},
-    {u"DEST", into<&Params::dest>},
-    {u"GWHOST", into<&Params::gwhost>},
-    {u"GWSERV", into<&Params::gwserv>},
-    {u"TPNAME", into<&Params::tpname>},
-    {u"TPHOST", into<&Params::tphost>},
-    {u"Y5NAME", into<&Params::y5name>},
-    {u"MSHOST", into<&Params::mshost>},
-    {u"GROUP", into<&Params::group>},
-    {u"ASHOST", into<&Params::ashost>},
-    {u"SYSNR", into<&Params::sysnr>},
+    {u"DEST", whole<&Params::dest>},
+    {u"GWHOST", whole<&Params::gwhost>},
+    {u"GWSERV", whole<&Params::gwserv>},
+    {u"TPNAME", whole<&Params::tpname>},
+    {u"TPHOST", whole<&Params::tphost>},
+    {u"Y5NAME", whole<&Params::y5name>},
+    {u"MSHOST", whole<&Params::mshost>},
+    {u"GROUP", whole<&Params::group>},
+    {u"ASHOST", whole<&Params::ashost>},
+    {u"SYSNR", whole<&Params::sysnr>},
     {u"USE_DIRODI", into<&Params::use_dirodi>},
     {u"OXIL_DEBUG", into<&Params::oxil_debug>},
     {u"OXIL_DEBUG_EXT", into<&Params::oxil_debug_ext>},
-    {u"QAP_MODE", into<&Params::qap_mode>},
+    {u"QAP_MODE", into_mode},
     {u"QAP_QOP", into<&Params::qap_qop>},
-    {u"QAP_LIB", into<&Params::qap_lib>},
-    {u"QAP_MYNAME", into<&Params::qap_myname>},
-    {u"QAP_PARTNERNAME", into<&Params::qap_partnername>},
-    {u"GRT_DATA", into<&Params::grt_data>},
+    {u"QAP_LIB", whole<&Params::qap_lib>},
+    {u"QAP_MYNAME", whole<&Params::qap_myname>},
+    {u"QAP_PARTNERNAME", whole<&Params::qap_partnername>},
+    {u"GRT_DATA", whole<&Params::grt_data>},
     {u"XML", into<&Params::xml>},
     {u"MYVEMSSO", nullptr, kCredential},
     {u"MYVEMSSO2", into<&Params::myvemsso2>, kCredential},
@@ -81,8 +99,8 @@ constexpr Keyword kKeywords[] = {
     {u"COMM_CP", into<&Params::comm_cp>},
     {u"WAN_CONN", into<&Params::wan_conn>},
     {u"ALIAS_USER", into<&Params::alias_user>},
-    {u"MSSERV", into<&Params::msserv>},
-    {u"PROFILE_NAME", into<&Params::profile_name>},
+    {u"MSSERV", whole<&Params::msserv>},
+    {u"PROFILE_NAME", whole<&Params::profile_name>},
     {u"IDLE_TIMEOUT", into<&Params::idle_timeout>},
     {u"TOUPPER", into<&Params::toupper>},
 };
@@ -93,7 +111,9 @@ const Keyword* find_keyword(TextView key) {
 }
 
 // ---- The grammar -------------------------------------------------------------------------------
-constexpr TextView kSeparators = u" ,;";
+constexpr TextView kBlanks = u" \t\r\n";
+constexpr TextView kSeparators = u" \t\r\n,;";
+constexpr TextView kKeyEnds = u" \t\r\n,;=:";
 
 bool is_one_of(VEM_UC unit, TextView units) { return units.find(unit) != units.npos; }
 
@@ -107,9 +127,31 @@ TextView take_until(const VEM_UC*& at, TextView ends) {
   return {start, at};
 }
 
+void put_key(TextView name, OptionKey& key) {
+  *std::ranges::transform(name, key, toupperU16).out = 0;
+}
+
+// Whether a value has been left out: in "TRACE= QAP_MODE=1" the next pair would be lost in its
+// place.
+bool begins_pair(const VEM_UC* at) {
+  const TextView name = take_until(at, kKeyEnds);
+  OptionKey key;
+  if (name.size() >= std::size(key)) return false;
+  put_key(name, key);
+  skip(at, kBlanks);
+  return is_one_of(*at, u"=:") && find_keyword(key);
+}
+
 // ---- The whole string --------------------------------------------------------------------------
 i32 refuse_grammar(OptionResult result, const VEM_UC* key, ZOP_ERROR_INFO_EX* error) {
+  // What is no keyword may be the rest of a password that holds a blank.
+  if (key[0] != 0 && !find_keyword(key)) key = kPassword;
   switch (result) {
+    case kOptionNoMemory:
+      zop_refuse_open(error, u"No memory for the value of ID '%s'", key);
+      error->group = ZOP_ERROR_RESOURCE;
+      set_text(error->key, zop_error_group_key(error->group));
+      return 1;
     case kOptionQuoteMissing:
       return zop_refuse_open(error, u"Missing second \" in value for ID '%s='", key);
     case kOptionTooLong:
@@ -127,12 +169,7 @@ i32 read_pairs(const VEM_UC* cursor, ZopConnectParams& params, ZOP_ERROR_INFO_EX
   while ((result = zop_next_option(&cursor, key, *value)) == kOptionRead) {
     const Keyword* keyword = find_keyword(key);
     if (keyword && !keyword->store) return 1;  // Callers rely on: no message comes with it.
-    if (keyword && !keyword->store(params, *value)) {
-      zop_refuse_open(error, u"No memory for the value of ID '%s'", key);
-      error->group = ZOP_ERROR_RESOURCE;
-      set_text(error->key, zop_error_group_key(error->group));
-      return 1;
-    }
+    if (keyword && (result = keyword->store(params, *value)) != kOptionRead) break;
     zop_log_pair(key, *value, log);
   }
   return result == kOptionsEnded ? 0 : refuse_grammar(result, key, error);
@@ -147,29 +184,35 @@ i32 check_values(const ZopConnectParams& params, ZOP_ERROR_INFO_EX* error) {
     return zop_refuse_open(
         error, u"Wrong value for ICCE parameter: %c, but allowed are only 0 and 1", params.icce);
   }
+  if (params.qap_mode == kWrongMode) {
+    return zop_refuse_open(error, u"QAP_MODE value invalid. Valid are only 1 and 0");
+  }
   const bool lacks_type = params.extiddata.data && params.extidtype[0] == 0;
   return lacks_type ? zop_refuse_missing(error, u"EXTIDTYPE") : 0;
 }
 
-void fall_back_from_fast_local(ZopConnectParams& params, VEMIsHandle* log) {
+i32 fall_back_from_fast_local(ZopConnectParams& params, ZOP_ERROR_INFO_EX* error,
+                              VEMIsHandle* log) {
   const VEM_UC* host = zop_settings.fallback_host;
   const VEM_UC* number = zop_settings.fallback_sysnr;
-  if (!host || !number) return;
+  if (!host || !number) return 0;
   params.type = u'3';
   set_text(params.ashost, host);
-  set_text(params.sysnr, number);
+  if (const OptionResult result = whole<&Params::sysnr>(params, number); result != kOptionRead) {
+    return refuse_grammar(result, u"SYSNR", error);
+  }
   set_text(params.profile_name, {});
   zop_log_write(u"\n\n", log, u"Initialize FZOP-Fallback> TYPE=3 ASHOST=");
   zop_log_write_route(params.ashost, log, u" SYSNR =");
   zop_log_write(params.sysnr, log, u"\n\n");
+  return 0;
 }
 
 }  // namespace
 
 ZopConnectParams::~ZopConnectParams() {
-  zop_wipe(passwd, sizeof passwd);
-  zop_wipe(newpass, sizeof newpass);
   for (OwnedText* credential : {&myvemsso2, &x509cert, &extiddata}) zop_release(*credential);
+  zop_wipe(this, sizeof *this);  // a host may be a route with a router's password
 }
 
 OptionResult zop_next_option(const VEM_UC** cursor, OptionKey& key, OptionValue& value) {
@@ -177,17 +220,18 @@ OptionResult zop_next_option(const VEM_UC** cursor, OptionKey& key, OptionValue&
   skip(at, kSeparators);
   if (*at == 0) return kOptionsEnded;
 
-  const TextView name = take_until(at, u"=: ");
+  const TextView name = take_until(at, kKeyEnds);
   if (name.size() >= std::size(key)) return kOptionTooLong;
-  if (*at == u' ') {
-    skip(at, u" ");
+  if (is_one_of(*at, kBlanks)) {
+    skip(at, kBlanks);
     if (*at == 0) return kOptionValueMissing;
   }
   if (is_one_of(*at, u"=:")) ++at;
-  *std::ranges::transform(name, key, toupperU16).out = 0;
+  put_key(name, key);
 
-  skip(at, u" ");
+  skip(at, kBlanks);
   const bool quoted = *at == u'"';
+  if (name.find(u'"') != name.npos || (!quoted && begins_pair(at))) return kOptionValueMissing;
   if (quoted) ++at;
   const TextView text = take_until(at, quoted ? u"\"" : kSeparators);
   if (text.size() >= std::size(value)) return kOptionTooLong;
@@ -200,7 +244,8 @@ OptionResult zop_next_option(const VEM_UC** cursor, OptionKey& key, OptionValue&
 
 void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log, bool is_known) {
   const Keyword* keyword = find_keyword(key);
-  const VEM_UC* const mask = keyword ? keyword->mask : is_known ? nullptr : kPassword;
+  if (!keyword && !is_known) key = value = kPassword;
+  const VEM_UC* const mask = keyword ? keyword->mask : nullptr;
   if (zop_log_write_route(key, log, u"=") != 0) return;
   zop_log_write_route(mask ? mask : value, log, u" ");
 }
@@ -215,7 +260,7 @@ i32 zop_openex_parse(const VEM_UC* connect_string, ZopConnectParams* params,
   if (read_pairs(connect_string, *params, error, log) != 0) return 1;
   zop_log_write(u"\n", log, nullptr);
   if (check_values(*params, error) != 0) return 1;
-  if (params->type == u'F') fall_back_from_fast_local(*params, log);
+  if (params->type == u'F' && fall_back_from_fast_local(*params, error, log) != 0) return 1;
   const bool lacks_profile = params->type == u'F' && params->profile_name[0] == 0;
   return lacks_profile ? zop_refuse_missing(error, u"PROFILE_NAME") : 0;
 }

@@ -16,12 +16,13 @@ constexpr VEM_UC kPublicGroup[] = u"PUBLIC";
 constexpr VEM_UC kNoClient[] = u"XXX";
 
 // A field for each keyword, named as it. An array is a string, a single unit the first one of the
-// value; both are 0 when the keyword is not given.
+// value; both are 0 when the keyword is not given. Strings that say where the connection leads are
+// whole, others are cut to their fields.
 struct ZopConnectParams {
   ZopConnectParams() = default;
   ZopConnectParams(const ZopConnectParams&) = delete;
   ZopConnectParams& operator=(const ZopConnectParams&) = delete;
-  ~ZopConnectParams();  // wipes the secrets, and frees those that no connection has taken
+  ~ZopConnectParams();  // wipes all of it, and frees the secrets that no connection has taken
 
   VEM_UC vemlogon_id[256] = {};  // an entry of the logon file, for the fields left empty
   VEM_UC type = 0;               // '3' or '2' a system, 'E' a program, 'F' fast local
@@ -36,7 +37,7 @@ struct ZopConnectParams {
   VEM_UC dest[33] = {};
   VEM_UC gwhost[2049] = {};
   VEM_UC gwserv[33] = {};
-  VEM_UC tphost[2049] = {};
+  VEM_UC tphost[33] = {};
   VEM_UC tpname[65] = {};
   VEM_UC y5name[101] = {};
   VEM_UC mshost[2049] = {};
@@ -47,7 +48,7 @@ struct ZopConnectParams {
   VEM_UC use_dirodi = 0;
   VEM_UC oxil_debug = 0;
   VEM_UC oxil_debug_ext = 0;
-  VEM_UC qap_mode = 0;
+  VEM_UC qap_mode = 0;  // '0' or '1'
   VEM_UC qap_qop = 0;
   VEM_UC qap_lib[257] = {};
   VEM_UC qap_myname[257] = {};
@@ -57,9 +58,9 @@ struct ZopConnectParams {
   OwnedText myvemsso2 = {};  // a logon ticket
   VEM_UC getsso1 = 0;        // means nothing any more
   VEM_UC getsso2 = 0;
-  VEM_UC codepage[5] = {};
-  VEM_UC pcs = 0;   // the partner's bytes a character
-  VEM_UC icce = 0;  // ignore errors of conversion, and write cfit
+  VEM_UC codepage = 0;  // means nothing: the program's texts have 16 bits
+  VEM_UC pcs = 0;       // the partner's bytes a character
+  VEM_UC icce = 0;      // ignore errors of conversion, and write cfit
   VEM_UC cfit[8] = {};
   OwnedText x509cert = {};
   OwnedText extiddata = {};
@@ -77,8 +78,8 @@ struct ZopConnectParams {
 i32 zop_openex_parse(const VEM_UC* connect_string, ZopConnectParams* params,
                      ZOP_ERROR_INFO_EX* error, VEMIsHandle* log);
 
-// One pair as it stands in the log. The key is in upper case. The value of a keyword that neither
-// connect strings nor the caller know is hidden: it may be a password under another name.
+// One pair as it stands in the log. The key is in upper case. A pair that neither connect strings
+// nor the caller know is hidden: both sides may be parts of a password.
 void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log, bool is_known = false);
 
 // How each step of ZopOpenExU fails: the text becomes the error's message and the thread's. 1.
@@ -100,6 +101,7 @@ enum OptionResult : i32 {
   kOptionValueMissing = 2,
   kOptionTooLong = 3,
   kOptionQuoteMissing = 4,
+  kOptionNoMemory = 5,  // for a value that zop_openex_parse keeps
 };
 
 // Reads one pair, its key in upper case, and moves the cursor behind it.

@@ -29,9 +29,43 @@ class ConnectString : public LibraryTest {
 
 TEST_F(ConnectString, TakesEveryWayToWriteAPair) {
   for (const char* text : {"USER=Me", "user:Me", " ;, User Me,", "USER = Me;", "USER :\"Me\"LANG=E",
-                           "USER=Somebody USER=Me", "OTHER=\"USER=x\",USER=Me"}) {
+                           "USER\t=\r\nMe\tLANG=E", "LANG=E\nUSER=Me\n", "USER=Somebody USER=Me",
+                           "OTHER=\"USER=x\",USER=Me"}) {
     EXPECT_EQ(parse(text), "ok") << text;
     EXPECT_EQ(shown(params->user), "Me") << text;
+  }
+}
+
+TEST_F(ConnectString, AWishForProtectionIsHeededOrRefused) {
+  const std::string invalid = "QAP_MODE value invalid. Valid are only 1 and 0";
+  const auto missing = [](const std::string& key) {
+    return "Value for ID '" + key + "' not found";
+  };
+  const std::pair<std::string, std::string> cases[] = {{"TRACE=1\tQAP_MODE=1", "ok"},
+                                                       {"TRACE=1\r\nqap_mode : 1 ", "ok"},
+                                                       {"PASSWD=\"LANG=E\" QAP_MODE=\"1 \"", "ok"},
+                                                       {"QAP_MODE=01", invalid},
+                                                       {"QAP_MODE=\" 1\"", invalid},
+                                                       {"QAP_MODE=on", invalid},
+                                                       {"TRACE= QAP_MODE=1", missing("TRACE")},
+                                                       {"TRACE qap_mode = 1", missing("TRACE")},
+                                                       {"TRACE,QAP_MODE=1", missing("TRACE")},
+                                                       {"\"QAP_MODE\"=1", missing("*******")}};
+  for (const auto& [text, result] : cases) {
+    EXPECT_EQ(parse(text), result) << text;
+    EXPECT_EQ(params->qap_mode == u'1', result == "ok") << text;
+  }
+}
+
+TEST_F(ConnectString, RefusesNamesThatWouldLeadElsewhereWhenCut) {
+  const std::pair<std::string, std::size_t> names[] = {
+      {"SYSNR", 2},    {"CLIENT", 3},     {"MSSERV", 13},   {"DEST", 32},
+      {"GWSERV", 32},  {"TPHOST", 32},    {"TPNAME", 64},   {"GROUP", 64},
+      {"Y5NAME", 100}, {"GRT_DATA", 100}, {"ASHOST", 2048}, {"GWHOST", 2048}};
+  for (const auto& [key, longest] : names) {
+    const std::string name(longest, '1');
+    EXPECT_EQ(parse(key + "=\"" + name + "  \""), "ok") << key;
+    EXPECT_EQ(parse(key + "=" + name + "2"), "Max. length for ID/Value exceeded '" + key + "...'");
   }
 }
 
@@ -56,6 +90,8 @@ TEST_F(ConnectString, SaysWhatIsWrong) {
       {"USER=\"\"", "Value for ID 'USER' not found"},
       {"LANG=E USER  ", "Value for ID 'LANG' not found"},
       {"USER=\"me", "Missing second \" in value for ID 'USER='"},
+      {"PASSWD=my secretb", "Value for ID '*******' not found"},
+      {"PASSWD=my secretb=\"", "Missing second \" in value for ID '*******='"},
       {"PCS=3 ICCE=3", "Wrong value for PCS parameter: 3, but allowed are only 1 and 2"},
       {"ICCE=x", "Wrong value for ICCE parameter: x, but allowed are only 0 and 1"},
       {"EXTIDDATA=me", "Missing EXTIDTYPE=... in connect_param in ZopOpenEx"},
@@ -71,9 +107,9 @@ TEST_F(ConnectString, FailsWithoutMemoryForACredential) {
 
 TEST_F(ConnectString, LogsAllButItsSecrets) {
   EXPECT_TRUE(contains(
-      log_of("passwd=\"a b\" NEWPASS=n password=p DEST=100%s X509CERT=c MYVEMSSO2=t EXTIDDATA=e "
+      log_of("passwd=\"a b\" NEWPASS=n hush=p DEST=100%s X509CERT=c MYVEMSSO2=t EXTIDDATA=e "
              "ASHOST=/H/r/P/hush/H/app GWHOST=\"gw /P/hush\" GRT_DATA=/H/r/W/hush"),
-      " Got following connect_param string: \n   PASSWD=******* NEWPASS=******* PASSWORD=******* "
+      " Got following connect_param string: \n   PASSWD=******* NEWPASS=******* *******=******* "
       "DEST=100%s "
       "X509CERT=... MYVEMSSO2=... EXTIDDATA=... ASHOST=/H/r/P/***/H/app GWHOST=gw /P/*** "
       "GRT_DATA=/H/r/W/*** \n"))
@@ -86,6 +122,9 @@ TEST_F(ConnectString, FastLocalFallsBackWhenBothVariablesAreSet) {
   EXPECT_EQ(params->type, u'F');
 
   zop_settings.fallback_sysnr = u"4711";
+  EXPECT_EQ(parse("TYPE=F PROFILE_NAME=p"), "Max. length for ID/Value exceeded 'SYSNR...'");
+
+  zop_settings.fallback_sysnr = u"47";
   EXPECT_TRUE(contains(log_of("TYPE=F PROFILE_NAME=p"),
                        "\n\nInitialize FZOP-Fallback> TYPE=3 ASHOST=other SYSNR =47\n\n"));
   EXPECT_EQ(params->type, u'3');

@@ -7,6 +7,7 @@
 #include "api/failure_message.h"
 #include "api/front_end_route.h"
 #include "api/message_servers.h"
+#include "api/partner_names.h"
 #include "core/environment_cache.h"
 #include "text/c_runtime_text16.h"
 #include "text/character_classes.h"
@@ -16,7 +17,6 @@
 namespace {
 
 constexpr VEM_UC kFileName[] = u"vemzop.ini";
-constexpr u32 kLongestSectionName = 33;
 
 // ---- The keys ----------------------------------------------------------------------------------
 struct Value {
@@ -31,42 +31,39 @@ struct Section {
   const VEM_UC* name;
   Value type, progid, gwhost, gwserv, ashost, sysnr, y5name, mshost, group, tphost, tpname;
   Value trace, oxil_debug, use_dirodi, grt_data, pcs, icce, cfit;
-  Value qap_mode, qap_qop, qap_myname, qap_partnername, qap_lib;
+  Value qap_mode = {.text = u"0"}, qap_qop, qap_myname, qap_partnername, qap_lib;
 };
 
-constexpr u32 kWhole = IniLines::kLongestLine;
 constexpr struct Key {
   TextView name;
   Value Section::*value;
-  u32 kept;
   const VEM_UC* when_missing = nullptr;
 } kKeys[] = {
-    {u"TYPE", &Section::type, 1},
-    {u"PROGID", &Section::progid, 65},
-    {u"GWHOST", &Section::gwhost, kWhole, u"VEM gateway host name 'GWHOST=' not found"},
-    {u"GWSERV", &Section::gwserv, 33, u"VEM Gateway service 'GWSERV=' not found"},
-    {u"ASHOST", &Section::ashost, kWhole,
-     u"Host name of an application server 'ASHOST=' not found"},
-    {u"SYSNR", &Section::sysnr, 3, u"Y/5 system number 'SYSNR=' not found"},
-    {u"Y5NAME", &Section::y5name, 101},
-    {u"MSHOST", &Section::mshost, kWhole},
-    {u"GROUP", &Section::group, 33},
-    {u"TPHOST", &Section::tphost, 33, u"TP host name 'TPHOST=' not found"},
-    {u"TPNAME", &Section::tpname, kWhole, u"TP name 'TPNAME=' not found"},
-    {u"ZOP_TRACE", &Section::trace, 1},
-    {u"OXIL_DEBUG", &Section::oxil_debug, 1},
-    {u"USE_DIRODI", &Section::use_dirodi, 1},
-    {u"QAP_MODE", &Section::qap_mode, 1},
-    {u"QAP_QOP", &Section::qap_qop, 1},
-    {u"QAP_MYNAME", &Section::qap_myname, kWhole},
+    {u"TYPE", &Section::type},
+    {u"PROGID", &Section::progid},
+    {u"GWHOST", &Section::gwhost, u"VEM gateway host name 'GWHOST=' not found"},
+    {u"GWSERV", &Section::gwserv, u"VEM Gateway service 'GWSERV=' not found"},
+    {u"ASHOST", &Section::ashost, u"Host name of an application server 'ASHOST=' not found"},
+    {u"SYSNR", &Section::sysnr, u"Y/5 system number 'SYSNR=' not found"},
+    {u"Y5NAME", &Section::y5name},
+    {u"MSHOST", &Section::mshost},
+    {u"GROUP", &Section::group},
+    {u"TPHOST", &Section::tphost, u"TP host name 'TPHOST=' not found"},
+    {u"TPNAME", &Section::tpname, u"TP name 'TPNAME=' not found"},
+    {u"ZOP_TRACE", &Section::trace},
+    {u"OXIL_DEBUG", &Section::oxil_debug},
+    {u"USE_DIRODI", &Section::use_dirodi},
+    {u"QAP_MODE", &Section::qap_mode},
+    {u"QAP_QOP", &Section::qap_qop},
+    {u"QAP_MYNAME", &Section::qap_myname},
     // Callers rely on: this spelling.
-    {u"QAP_PARTNERNAME", &Section::qap_partnername, kWhole,
+    {u"QAP_PARTNERNAME", &Section::qap_partnername,
      u"QAP Partner Name 'QAP_PATNERNAME=' not found"},
-    {u"QAP_LIB", &Section::qap_lib, kWhole, u"QAP library 'QAP_LIB=' not found"},
-    {u"GRT_DATA", &Section::grt_data, 101},
-    {u"PCS", &Section::pcs, 1},
-    {u"ICCE", &Section::icce, 1},
-    {u"CFIT", &Section::cfit, 10},
+    {u"QAP_LIB", &Section::qap_lib, u"QAP library 'QAP_LIB=' not found"},
+    {u"GRT_DATA", &Section::grt_data},
+    {u"PCS", &Section::pcs},
+    {u"ICCE", &Section::icce},
+    {u"CFIT", &Section::cfit},
 };
 
 bool require(const Section& section, std::initializer_list<Value Section::*> values) {
@@ -88,19 +85,23 @@ bool open_file(IniLines& lines, const VEM_UC* name, bool may_be_directory) {
   return fail_with(u"Open file '%s' failed: '%s'", name, strerrorU(errno));
 }
 
-// Leaves the key in the line, in upper case, and answers the value. Null for a line without '='.
+constexpr TextView kBlanks = u" \t";
+
+void cut_trailing_blanks(VEM_UC* text) { text[TextView(text).find_last_not_of(kBlanks) + 1] = 0; }
+
+// Leaves the key in the line, in upper case, and answers the value, both without blanks around
+// them. Null for a line without '='. Callers rely on: a value of blanks alone counts as not given.
 const VEM_UC* split_off_value(VEM_UC* line) {
   const std::size_t at = TextView(line).find(u'=');
   if (at == TextView::npos) return nullptr;
   line[at] = 0;
+  cut_trailing_blanks(line);
   struprU16(line);
-  return line + at + 1;
-}
-
-// Only its first word is shown in logs: behind that may stand a password whose '=' is missing.
-void cut_to_first_word(VEM_UC* line) {
-  while (*line == u'_' || isalnumU16(*line)) ++line;
-  *line = 0;
+  const VEM_UC* value = line + at + 1;
+  const bool is_empty = *value == 0;
+  cut_trailing_blanks(line + at + 1);
+  while (*value != 0 && kBlanks.find(*value) != kBlanks.npos) ++value;
+  return *value != 0 || is_empty ? value : u" ";
 }
 
 bool starts_section(TextView key, const VEM_UC* value) { return value && key == u"DEST"; }
@@ -109,7 +110,7 @@ bool find_section(IniLines& lines, TextView name) {
   while (VEM_UC* line = lines.next()) {
     const VEM_UC* value = split_off_value(line);
     if (!starts_section(line, value)) continue;
-    if (without_trailing_blanks(value).substr(0, kLongestSectionName) == name) return true;
+    if (value == name) return true;
   }
   return false;
 }
@@ -117,12 +118,14 @@ bool find_section(IniLines& lines, TextView name) {
 void store(Section& section, const Key& key, const VEM_UC* text) {
   Value& value = section.*key.value;
   value = {};
-  if (text[0] != u' ') zop_ini_copy_trimmed(value.text, text, key.kept);
+  if (text[0] != u' ') zop_ini_copy_trimmed(value.text, text, IniLines::kLongestLine);
 }
 
-// False when the file ends before any line, or cannot be read on: what is lost there might be the
+bool cannot_read(const VEM_UC* file) { return fail_with(u"Read ZOP_INI-file '%s' failed", file); }
+
+// Fails when the file ends before any line, or cannot be read on: what is lost there might be the
 // line that asks for protection.
-bool read_values(IniLines& lines, Section& section, VEMIsHandle* log) {
+bool read_values(IniLines& lines, const VEM_UC* file, Section& section, VEMIsHandle* log) {
   bool any = false;
   for (VEM_UC* line; (line = lines.next()); any = true) {
     const VEM_UC* value = split_off_value(line);
@@ -130,15 +133,14 @@ bool read_values(IniLines& lines, Section& section, VEMIsHandle* log) {
     if (value) {
       const Key* key = std::ranges::find(kKeys, TextView(line), &Key::name);
       const bool is_known = key != std::end(kKeys);
-      cut_to_first_word(line);
       zop_log_pair(line, value, log, is_known);
+      if (is_known && lines.is_cut()) return refuse_long_name(key->name);
       if (is_known) store(section, *key, value);
     } else {
-      cut_to_first_word(line);
-      zop_log_write(line, log, u" ");
+      zop_log_write(u"...", log, u" ");  // perhaps a password whose '=' is missing
     }
   }
-  return any && !lines.failed();
+  return (any && !lines.failed()) || cannot_read(file);
 }
 
 bool read_section(Section& section, VEMIsHandle* log) {
@@ -147,22 +149,23 @@ bool read_section(Section& section, VEMIsHandle* log) {
   const VEM_UC* file = configured ? configured : kFileName;
   IniLines lines;
   if (!open_file(lines, file, configured != nullptr)) return false;
-  if (find_section(lines, section.name)) {
-    zop_log_write(u" Got following contents from vemzop.ini:", log, u"\n   DEST=");
-    zop_log_write(section.name, log, u" ");
-    if (read_values(lines, section, log)) {
-      zop_log_write(u"\n", log, nullptr);
-      return true;
-    }
-  } else if (!lines.failed()) {
-    return fail_with(u"Destination '%s' not found in '%s'", section.name, file);
+  if (!find_section(lines, section.name)) {
+    return lines.failed() ? cannot_read(file)
+                          : fail_with(u"Destination '%s' not found in '%s'", section.name, file);
   }
-  return fail_with(u"Read ZOP_INI-file '%s' failed", file);
+  zop_log_write(u" Got following contents from vemzop.ini:", log, u"\n   DEST=");
+  zop_log_write(section.name, log, u" ");
+  if (!read_values(lines, file, section, log)) return false;
+  zop_log_write(u"\n", log, nullptr);
+  return true;
 }
 
 // ---- What a section means ----------------------------------------------------------------------
-bool is_protected(const Section& section) {
-  return section.qap_mode && section.qap_mode.letter() != u'0';
+bool is_protected(const Section& section) { return section.qap_mode.text == TextView(u"1"); }
+
+bool check_mode(const Section& section) {
+  return is_protected(section) || section.qap_mode.text == TextView(u"0") ||
+         fail_with(u"QAP_MODE value invalid. Valid are only 1 and 0");
 }
 
 // Into a ZopOpenOptions or a ZopRegistration.
@@ -170,9 +173,7 @@ template <class Record>
 bool take_protection(Section& section, Record& record) {
   if (!is_protected(section)) return true;
   if (const VEM_UC* library = environment_text(u"QAP_LIB"); library && !section.qap_lib) {
-    if (set_text(section.qap_lib.text, library) != TextView(library).size()) {
-      return fail_with(u"Max. length for ID/Value exceeded '%s...'", u"QAP_LIB");
-    }
+    if (!take_name(section.qap_lib.text, library, u"QAP_LIB")) return false;
   }
   if (!require(section, {&Section::qap_lib})) return false;
   record.qap_mode = 1;
@@ -186,8 +187,7 @@ template <class Record>
 bool take_gateway(Section& section, ZopOpenInfo& info, Record& record) {
   if (!require(section, {&Section::gwhost, &Section::gwserv})) return false;
   set_text(record.gateway_host, section.gwhost.text);
-  set_padded(info.gateway_service, section.gwserv.text);
-  return true;
+  return take_padded_name(info.gateway_service, section.gwserv.text, u"GWSERV");
 }
 
 TextView program_id(const Section& section) { return section.progid.or_else(section.name); }
@@ -198,24 +198,22 @@ bool take_registered(Section& section, ZopOpenInfo& info, ZopOpenOptions& option
 }
 
 bool take_started(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
-  set_padded(info.tp_host, section.tphost.text);
   set_text(options.host, section.tpname.text);
   return take_gateway(section, info, options) &&
-         require(section, {&Section::tphost, &Section::tpname});
+         require(section, {&Section::tphost, &Section::tpname}) &&
+         take_padded_name(info.tp_host, section.tphost.text, u"TPHOST");
 }
 
 bool take_application_server(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
   if (!require(section, {&Section::ashost, &Section::sysnr})) return false;
-  const TextView number = section.sysnr.text;
+  const i32 number = system_number_in(section.sysnr.text);
+  if (number < 0) return fail_with(kWrongSystemNumber);
   VEM_UC service[16];
-  snprintfTruncU16(service, std::size(service), u"vemgw%.*s%s%s",
-                   std::max(2 - static_cast<int>(number.size()), 0), u"00", number.data(),
-                   is_protected(section) ? u"s" : u"");
+  sprintfU16(service, u"vemgw%02d%s", number, is_protected(section) ? u"s" : u"");
   set_text(options.host, section.ashost.text);
-  set_padded(info.system_number, number);
+  set_padded(info.system_number, section.sysnr.text);
   set_text(options.gateway_host, section.gwhost.or_else(section.ashost.text));
-  set_padded(info.gateway_service, section.gwserv.or_else(service));
-  return true;
+  return take_padded_name(info.gateway_service, section.gwserv.or_else(service), u"GWSERV");
 }
 
 bool take_logon_group(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
@@ -225,9 +223,10 @@ bool take_logon_group(Section& section, ZopOpenInfo& info, ZopOpenOptions& optio
     if (!section.y5name) set_text(section.y5name.text, {});
     if (zop_resolve_system_name(section.y5name.text, options.host) != 0) return false;
   }
-  set_padded(info.system_name, section.y5name.or_else(section.name));
-  set_padded(info.group, section.group.or_else(kPublicGroup));
-  return true;
+  // Callers rely on: the name of a destination is cut here.
+  set_padded(info.system_name, section.name);
+  return (!section.y5name || take_padded_name(info.system_name, section.y5name.text, u"Y5NAME")) &&
+         take_padded_name(info.group, section.group.or_else(kPublicGroup), u"GROUP");
 }
 
 constexpr struct DestinationType {
@@ -288,7 +287,11 @@ bool take_client(Section& section, const DestinationType& type, ZopOpenInfo& inf
   info.kind = type.kind;
   if (type.kind == u'I') {
     info.application_server = u'R';
-    if (section.grt_data) zop_set_gui_route(section.grt_data.text);
+    decltype(ZopThreadGlobals::gui_route) route;
+    if (section.grt_data) {
+      if (!take_name(route, section.grt_data.text, u"GRT_DATA")) return false;
+      zop_set_gui_route(route);
+    }
   }
   take_trace(section, info.trace);
   return take_front_end(section, info, use_gui) && take_conversion(section, info);
@@ -318,7 +321,7 @@ i32 zop_read_ini_destination(const VEM_UC* destination, ZopOpenInfo* info, i32* 
                              IniPurpose purpose, ZopRegistration* registration, VEMIsHandle* log,
                              ZopOpenOptions* options) {
   Section section = {.name = text_or_empty(destination).data()};
-  if (!read_section(section, log)) return 1;
+  if (!read_section(section, log) || !check_mode(section)) return 1;
   const auto type = std::ranges::find(kTypes, section.type.letter(), &DestinationType::letter);
   const bool taken =
       type == std::end(kTypes) ? fail_with(u"TYPE for destination '%s' not valid", section.name)

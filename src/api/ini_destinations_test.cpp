@@ -31,18 +31,19 @@ class IniDestinations : public OpenTest {
 
 TEST_F(IniDestinations, NameThePartner) {
   write_file("vemmsg.ini", "SYS=ms\n");
-  for (const auto& [lines, expected] :
-       Cases{{"type=A\r|* ASHOST=x|/ \xE4 x=|ashost=App  || SYSNR=1|sysnr=00|SYSNR =2|other",
-              "I host=App number=00 gateway=App service=vemgw00"},
-             {kServer + kGateway, "I host=app number=5 gateway=gw service=33"},
-             {kServer + "QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p|QAP_MYNAME=i|QAP_QOP=3",
-              "I host=app number=5 gateway=app service=vemgw05s qap=3 lib=l me=i peer=p"},
-             {"TYPE=B|MSHOST=m", "I host=m system=D group=PUBLIC"},
-             {"TYPE=B|Y5NAME=/H/r/SYS|GROUP=g", "I host=/H/r/H/ms system=SYS group=g"},
-             {"TYPE=R|" + kGateway, "R host=D gateway=gw service=33"},
-             {"TYPE=R|PROGID=id|" + kGateway, "R host=id gateway=gw service=33"},
-             {"TYPE=E|TPHOST=h|TPNAME=/p|" + kGateway, "E host=/p gateway=gw service=33 on=h"},
-             {"TYPE=2|" + kGateway, "C gateway=gw service=33"}}) {
+  for (const auto& [lines, expected] : Cases{
+           {"type=A\r|* ASHOST=x|/ \xE4 x=|ashost=App  || / SYSNR=1| SYSNR=1|\tsysnr =\t00 |other",
+            "I host=App number=00 gateway=App service=vemgw00"},
+           {kServer + kGateway, "I host=app number=5 gateway=gw service=33"},
+           {kServer + "QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p|QAP_MYNAME=i|QAP_QOP=3",
+            "I host=app number=5 gateway=app service=vemgw05s qap=3 lib=l me=i peer=p"},
+           {kServer + "TYPE=B|GROUP= |MSHOST=m", "I host=m system=D group=PUBLIC"},
+           {"TYPE=B|MSHOST=m", "I host=m system=D group=PUBLIC"},
+           {"TYPE=B|Y5NAME=/H/r/SYS|GROUP=g", "I host=/H/r/H/ms system=SYS group=g"},
+           {"TYPE=R|" + kGateway, "R host=D gateway=gw service=33"},
+           {"TYPE=R|PROGID=id|" + kGateway, "R host=id gateway=gw service=33"},
+           {"TYPE=E|TPHOST=h|TPNAME=/p|" + kGateway, "E host=/p gateway=gw service=33 on=h"},
+           {"TYPE=2|" + kGateway, "C gateway=gw service=33"}}) {
     EXPECT_EQ(read(lines), expected) << lines;
     EXPECT_EQ(info.application_server, info.kind == u'I' ? u'R' : u' ');
   }
@@ -51,7 +52,7 @@ TEST_F(IniDestinations, NameThePartner) {
 TEST_F(IniDestinations, SayWhatIsWrong) {
   for (const auto& [lines, expected] :
        Cases{{"", "TYPE for destination 'D' not valid"},
-             {"TYPE=A|ASHOST= app", "Host name of an application server 'ASHOST=' not found"},
+             {"TYPE=A|ASHOST= ", "Host name of an application server 'ASHOST=' not found"},
              {"TYPE=A|ASHOST=app", "Y/5 system number 'SYSNR=' not found"},
              {"TYPE=B", "Missing Y/5 system name"},
              {"TYPE=R", "VEM gateway host name 'GWHOST=' not found"},
@@ -59,9 +60,15 @@ TEST_F(IniDestinations, SayWhatIsWrong) {
              {"TYPE=E|" + kGateway, "TP host name 'TPHOST=' not found"},
              {"TYPE=E|TPHOST=h|" + kGateway, "TP name 'TPNAME=' not found"},
              {kServer + "QAP_MODE=1", "QAP library 'QAP_LIB=' not found"},
-             {kServer + "QAP_MODE=y|QAP_LIB=l", "QAP Partner Name 'QAP_PATNERNAME=' not found"},
+             {kServer + "QAP_MODE=1|QAP_LIB=l", "QAP Partner Name 'QAP_PATNERNAME=' not found"},
              {"TYPE=2|USE_DIRODI=0|" + kGateway,
               "OXIL_DEBUG or USE_DIRODI not available with Y/4 or 16-bit-ZOP-library"},
+             {kServer + "SYSNR=O5", "SYSNR value invalid. Valid are only 0 to 99"},
+             {kServer + "SYSNR=100", "SYSNR value invalid. Valid are only 0 to 99"},
+             {"TYPE=E|TPNAME=p|TPHOST=" + std::string(33, 'h') + "|" + kGateway,
+              "Max. length for ID/Value exceeded 'TPHOST...'"},
+             {kServer + "GWHOST=" + std::string(250, 'h'),
+              "Max. length for ID/Value exceeded 'GWHOST...'"},
              {kServer + "PCS=4",
               "PCS value in vemzop.ini invalid. PCS should only have value 1 or 2"},
              {kServer + "ICCE=2", "ICCE value invalid. Valid are only 1 and 0"},
@@ -70,6 +77,28 @@ TEST_F(IniDestinations, SayWhatIsWrong) {
     EXPECT_EQ(read(lines), expected) << lines;
   }
   EXPECT_EQ(transport.count("open"), 0u);
+}
+
+TEST_F(IniDestinations, AWishForProtectionIsHeededOrRefused) {
+  const std::string names = "QAP_LIB=l|QAP_PARTNERNAME=p|";
+  for (const std::string mode : {"QAP_MODE= 1", "QAP_MODE = 1", " \tQAP_MODE=1\t"}) {
+    EXPECT_EQ(read(kServer + names + mode),
+              "I host=app number=5 gateway=app service=vemgw05s qap=0 lib=l peer=p");
+  }
+  for (const std::string mode : {"01", "y", "2", "", " "}) {
+    EXPECT_EQ(read(kServer + names + "QAP_MODE=" + mode),
+              "QAP_MODE value invalid. Valid are only 1 and 0");
+  }
+}
+
+TEST_F(IniDestinations, ReadLinesWhole) {
+  const std::string host(249, 'h'), rest(300, ' ');
+  EXPECT_EQ(read(kServer + "* " + rest + "SYSNR=6|other=" + rest + "SYSNR=6|GWHOST=" + host + rest),
+            "I host=app number=5 gateway=" + host + " service=vemgw05");
+  write_file("vemzop.ini",
+             "\xEF\xBB\xBF"
+             "DEST=first\nTYPE=B\nMSHOST=m\n");
+  EXPECT_EQ(outcome("DEST=first" + kLogon), "I host=m system=first group=PUBLIC");
 }
 
 TEST_F(IniDestinations, NameTheFileThatFailsThem) {
@@ -134,7 +163,7 @@ TEST_F(IniDestinations, FillARegistration) {
 }
 
 TEST_F(IniDestinations, SystemNamesAreFoundInTheFrontEndsFiles) {
-  write_file("vemmsg.ini", "[Message Server]\r\nC11=eleven\r\nC1_=x\r\nC1\r\nC1=one\r\n");
+  write_file("vemmsg.ini", "[Message Server]\r\nC11=eleven\r\nC1_=x\r\nC1\r\n C1 = one \r\n");
   write_file("vemroute.ini", "office=/H/r/S/99/H/\n");
   const auto in = [&](const char* name) {
     return "' found in '" + (folder.path / name).string() + "'";

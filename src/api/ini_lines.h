@@ -1,6 +1,6 @@
 // ini_lines.h
 // Reads the lines that count in an ini file of UTF-8: not the empty ones, and not those that begin
-// with a blank, '*' or '/'.
+// with '*' or '/'. Blanks and tabs in front do not count, nor does a byte order mark.
 #pragma once
 
 #include <cstdio>
@@ -10,7 +10,6 @@
 
 class IniLines {
  public:
-  // Callers rely on: the rest of a longer line is the next one.
   static constexpr u32 kLongestLine = 256;
 
   bool open(const VEM_UC* path);  // false: errno tells why
@@ -19,9 +18,11 @@ class IniLines {
   // be read.
   VEM_UC* next();
   bool failed() const { return failed_; }  // it was not the end
+  bool is_cut() const { return is_cut_; }  // the line has more than that, which is lost
 
  private:
   std::unique_ptr<std::FILE, int (*)(std::FILE*)> file_ = {nullptr, std::fclose};
   VEM_UC line_[kLongestLine + 1];
   bool failed_ = false;
+  bool is_cut_ = false;
 };

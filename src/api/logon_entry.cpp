@@ -25,7 +25,7 @@ void take_partner(ZopConnectParams& params, const ZopLogonEntry& entry) {
     fill_in(params.gwserv, entry.gateway_service);
   } else if (entry.server_selection == u'1') {
     fill_in_host(params.mshost, entry.route, entry.message_server_host);
-    set_text(params.msserv, entry.message_server_service);
+    fill_in(params.msserv, entry.message_server_service);
     fill_in(params.y5name, entry.system_name);
     fill_in(params.group, entry.group);
   } else {

@@ -12,15 +12,15 @@ struct ZopLogonEntry {
   VEM_UC language[3];
   VEM_UC server_selection;  // '0' one application server, '1' a logon group
   VEM_UC system_name[101];
-  VEM_UC message_server_host[2049];
+  VEM_UC message_server_host[1025];
   VEM_UC message_server_service[14];
   VEM_UC group[65];
-  VEM_UC application_server[2049];
+  VEM_UC application_server[1025];
   VEM_UC system_number[3];
   VEM_UC destination[33];
-  VEM_UC gateway_host[2049];
+  VEM_UC gateway_host[1025];
   VEM_UC gateway_service[33];
-  VEM_UC route[2049];  // goes in front of the hosts
+  VEM_UC route[1025];  // goes in front of the hosts
   VEM_UC qap_mode;     // '0' or '1'
   VEM_UC qap_qop;
   VEM_UC qap_lib[257];

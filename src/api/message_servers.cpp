@@ -1,6 +1,6 @@
 #include "api/message_servers.h"
 
-#include "api/failure_message.h"
+#include "api/partner_names.h"
 #include "platform/files.h"
 #include "text/character_classes.h"
 #include "text/formatted_text.h"
@@ -21,7 +21,9 @@ bool read_entry(const VEM_UC* path, TextView key, LogonIniValue& value) {
   if (!lines.open(path)) return fail_with(u"Open file '%s' failed", path);
   while (const VEM_UC* line = lines.next()) {
     if (!key.empty() && TextView(line).starts_with(key) && separates(line[key.size()])) {
-      set_text(value, line + key.size() + 1);
+      if (lines.is_cut()) return refuse_long_name(key);
+      const TextView rest = without_trailing_blanks(line + key.size() + 1);
+      set_text(value, rest.substr(std::min(rest.find_first_not_of(u" \t="), rest.size())));
       return true;
     }
   }

@@ -10,6 +10,7 @@
 #include "api/front_end_setup.h"
 #include "api/ini_destinations.h"
 #include "api/open_modes.h"
+#include "api/partner_names.h"
 #include "api/structure_installation.h"
 #include "call/client_calls.h"
 #include "call/connect_header_writer.h"
@@ -46,7 +47,10 @@ struct Request {
     set_padded(info.password, text_or_empty(password));
     if (language && language[0] != 0) info.language = language[0];
   }
-  ~Request() { zop_wipe(info.password, sizeof info.password); }
+  ~Request() {
+    zop_wipe(&info, sizeof info);
+    zop_wipe(&texts, sizeof texts);  // a host may be a route with a router's password
+  }
 
   ZopOpenInfo info = ZopOpenInfo::blank();
   ZopOpenOptions texts = {};
@@ -152,17 +156,14 @@ bool take_mode(const ZOP_OPTIONS& options, const ZopConnectParams* params, Reque
   ZopOpenOptions* const texts = &request.texts;
   switch (options.mode) {
     case ZOP_MODE_Y5ONLY:
-      if (options.connopt) zop_make_gateway_service_cpic(&options, info, texts);
-      return true;
+      return !options.connopt || zop_make_gateway_service_cpic(&options, info, texts);
     case ZOP_MODE_CPIC:
-      if (options.connopt) zop_copy_gateway(&options, info, texts);
-      return true;
+      return !options.connopt || zop_copy_gateway(&options, info, texts);
     case ZOP_MODE_VERSION_3:
-      if (options.connopt) zop_make_gateway_service(&options, info, texts, params, &request.extras);
-      return true;
+      return !options.connopt ||
+             zop_make_gateway_service(&options, info, texts, params, &request.extras);
     case ZOP_MODE_CPIC_EXT:
-      if (options.connopt) zop_open_copy_connopt(&options, info, texts);
-      return true;
+      return !options.connopt || zop_open_copy_connopt(&options, info, texts);
     default:
       return fail_with(u"Unknown options->mode parameter");
   }
@@ -256,18 +257,23 @@ ZOP_HANDLE ZopConnectU(const VEM_UC* system_name, const VEM_UC* message_server, 
     info.kind = u'I';
     info.application_server = u'R';
     if (trace != 0) info.trace = u'X';
-    set_padded(info.system_name, text_or_empty(system_name));
-    set_padded(info.group, group && !is_unset(group) ? group : kPublicGroup);
-    set_text(request.texts.host, text_or_empty(message_server));
     set_text(request.destination, u"LOAD_BLC");
+    const auto tell_choice = [&](TextView chosen_host, i32 chosen_number) {
+      if (host) store_text(host, ZOP_HOST_UNITS, chosen_host.substr(0, ZOP_HOST_UNITS - 1), 0);
+      if (sysnr) *sysnr = chosen_number;
+    };
+    if (!take_padded_name(info.system_name, text_or_empty(system_name), u"Y5NAME") ||
+        !take_padded_name(info.group, group && !is_unset(group) ? group : kPublicGroup, u"GROUP") ||
+        !take_name(request.texts.host, text_or_empty(message_server), u"MSHOST")) {
+      tell_choice({}, 0);
+      return 0;
+    }
 
     NewConnection connection(request);
     const ZOP_HANDLE handle = connection.handle();
     const VEM_UC* const chosen_host = handle != 0 ? request.texts.host : u"";
     const i32 chosen_number = handle != 0 ? zop_system_number(info) : 0;
-    if (host)
-      store_text(host, ZOP_HOST_UNITS, TextView(chosen_host).substr(0, ZOP_HOST_UNITS - 1), 0);
-    if (sysnr) *sysnr = chosen_number;
+    tell_choice(chosen_host, chosen_number);
     if (zop_is_trace_on(handle)) {
       zop_trc_connect(system_name, message_server, group, client, user, language, trace,
                       chosen_host, chosen_number);

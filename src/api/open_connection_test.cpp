@@ -45,17 +45,43 @@ TEST_F(OpenConnection, FromSingleArguments) {
   EXPECT_EQ(outcome_of(ZopOpenU(nullptr)), "Missing options in ZopOpen");
 }
 
-TEST_F(OpenConnection, CutsTextsOfAnyLength) {
+TEST_F(OpenConnection, CutsTextsOfAnyLengthButNoNames) {
   const std::u16string text(5000, u'x');
   const VEM_UC* const x = text.c_str();
-  ZOP_EXT_DATA extended = {1, 0, x, x, x};
-  ZOP_CONNOPT_CPIC_EXT program = {0, x, x, x, x, &extended};
+  const VEM_UC* const host = x + 5000 - 2048;
+  const VEM_UC* const library = x + 5000 - 256;
+  const VEM_UC* const service = x + 5000 - 32;
+  ZOP_EXT_DATA extended = {1, 0, library, library, library};
+  ZOP_CONNOPT_CPIC_EXT program = {0, host, service, service, host, &extended};
   const ZOP_OPTIONS given = {x, ZOP_MODE_CPIC_EXT, &program, x, x, x, x, 1};
   const ZOP_HANDLE handle = ZopOpenU(&given);
   ASSERT_NE(handle, 0u);
   EXPECT_EQ(block_of(handle).destination_length, 64u);
   EXPECT_EQ(shown(options.host).size(), 2048u);
   EXPECT_EQ(shown(options.qap_lib).size(), 256u);
+
+  const std::pair<const VEM_UC**, std::string> names[] = {
+      {&program.gateway_host, "GWHOST"},
+      {&program.gateway_service, "GWSERV"},
+      {&program.tp_host, "TPHOST"},
+      {&program.tp_name, "TPNAME"},
+      {&extended.qap_lib, "QAP_LIB"},
+      {&extended.qap_myname, "QAP_MYNAME"},
+      {&extended.qap_partnername, "QAP_PARTNERNAME"}};
+  for (const auto& [name, keyword] : names) {
+    *name -= 2;
+    EXPECT_EQ(outcome_of(ZopOpenU(&given)),
+              "Max. length for ID/Value exceeded '" + keyword + "...'");
+    *name += 2;
+  }
+}
+
+TEST_F(OpenConnection, RefusesASystemNumberOfThreeDigits) {
+  for (const i32 number : {100, -1}) {
+    EXPECT_EQ(outcome_of(ZopOpenExtU(nullptr, ZOP_MODE_Y5ONLY, u"app", number, nullptr, nullptr,
+                                     u"001", u"me", u"pw", u"E", 0)),
+              "SYSNR value invalid. Valid are only 0 to 99");
+  }
 }
 
 TEST_F(OpenConnection, KeepsARoutersPasswordForTheFrontEnd) {

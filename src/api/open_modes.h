@@ -1,6 +1,7 @@
 // open_modes.h
 // Writes what the record of a mode says (zop/open_options.h) into the two records that drivers
-// read. Each operation expects options of its mode with a connopt.
+// read. Each operation expects options of its mode with a connopt. False, with the thread's message
+// set, for a name that does not fit and a system number beyond 99.
 #pragma once
 
 #include "api/connect_string.h"
@@ -14,9 +15,9 @@ struct Version3Extras {
 };
 
 // ZOP_MODE_Y5ONLY, ZOP_MODE_CPIC, ZOP_MODE_VERSION_3 (params may be null) and ZOP_MODE_CPIC_EXT.
-void zop_make_gateway_service_cpic(const ZOP_OPTIONS* options, ZopOpenInfo* info,
+bool zop_make_gateway_service_cpic(const ZOP_OPTIONS* options, ZopOpenInfo* info,
                                    ZopOpenOptions* texts);
-void zop_copy_gateway(const ZOP_OPTIONS* options, ZopOpenInfo* info, ZopOpenOptions* texts);
-void zop_make_gateway_service(const ZOP_OPTIONS* options, ZopOpenInfo* info, ZopOpenOptions* texts,
+bool zop_copy_gateway(const ZOP_OPTIONS* options, ZopOpenInfo* info, ZopOpenOptions* texts);
+bool zop_make_gateway_service(const ZOP_OPTIONS* options, ZopOpenInfo* info, ZopOpenOptions* texts,
                               const ZopConnectParams* params, Version3Extras* extras);
-void zop_open_copy_connopt(const ZOP_OPTIONS* options, ZopOpenInfo* info, ZopOpenOptions* texts);
+bool zop_open_copy_connopt(const ZOP_OPTIONS* options, ZopOpenInfo* info, ZopOpenOptions* texts);

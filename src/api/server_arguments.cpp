@@ -2,12 +2,11 @@
 
 #include <optional>
 
-#include "core/thread_block.h"
+#include "api/partner_names.h"
 #include "text/character_classes.h"
 
 namespace {
 
-constexpr std::size_t kLongestIdOrHost = 100;
 constexpr std::size_t kMostForGateway = 18;
 
 // Without a value: the option was not written. Null: it was, as the last argument and alone.
@@ -58,15 +57,15 @@ const VEM_UC* first_missing(const RegistrationOptions& options) {
   return nullptr;
 }
 
-void fill(ZopRegistration& record, const RegistrationOptions& options) {
-  set_text(record.program_id, text_of_option(options.program_id).substr(0, kLongestIdOrHost));
-  set_text(record.gateway_host, text_of_option(options.gateway_host).substr(0, kLongestIdOrHost));
-  set_text(record.gateway_service, text_of_option(options.gateway_service));
+bool fill(ZopRegistration& record, const RegistrationOptions& options) {
   record.trace = options.trace ? u'X' : u' ';
   record.qap_mode = options.is_secure();
   record.qap_qop = has_text(options.quality) ? digit_value(**options.quality) : 0;
-  set_text(record.qap_myname, text_of_option(options.own_name));
-  set_text(record.qap_lib, text_of_option(options.library));
+  return take_name(record.program_id, text_of_option(options.program_id), u"-a") &&
+         take_name(record.gateway_host, text_of_option(options.gateway_host), u"-g") &&
+         take_name(record.gateway_service, text_of_option(options.gateway_service), u"-x") &&
+         take_name(record.qap_myname, text_of_option(options.own_name), u"-S") &&
+         take_name(record.qap_lib, text_of_option(options.library), u"-L");
 }
 
 }  // namespace
@@ -83,10 +82,9 @@ AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* reg
   if (!options.any() && arguments.size() > 1) return kStartedByGateway;
   if (const VEM_UC* missing = first_missing(options)) {
     zop_set_message(u"Missing %s", missing);
-    return kOptionMissing;
+    return kWrongOption;
   }
-  fill(*registration, options);
-  return kToRegister;
+  return fill(*registration, options) ? kToRegister : kWrongOption;
 }
 
 bool asks_for_protection(Arguments arguments) { return read_options(arguments).is_secure(); }

@@ -15,7 +15,7 @@ Arguments arguments_of(const VEM_UC* const* argv);  // up to its null; the vecto
 enum AcceptKind : i32 {
   kStartedByGateway = 0,  // there are arguments, but none for a registration
   kToRegister = 1,
-  kOptionMissing = 2,  // the thread's message says which
+  kWrongOption = 2,  // one is missing or too long; the thread's message says which
 };
 // Fills the zeroed record from -a, -g, -x, -t, -S, -Q and -L.
 AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* registration);

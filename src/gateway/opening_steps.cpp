@@ -8,6 +8,7 @@
 #include "gateway/network_text_fields.h"
 #include "gateway/protected_conversation.h"
 #include "gateway/register_program.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 #include "text/text16.h"
 
@@ -50,6 +51,10 @@ u32 put_long_names(const Partner& partner, u8 request, u8* extension) {
     return fail<C_NET_CONVERSION>(
         kFailed, is_plain ? u"vem_params->vem_cminit.long_LU_name" : u"vem_cminit.long_LU_name",
         result);
+  }
+  // It ends at a blank in the message, so this would be another program, too.
+  if (up_to_blank(partner.tp) != without_trailing_blanks(partner.tp)) {
+    return illegal_argument(is_plain ? u"VEM_STINIT3" : u"VEM_CMVINIT", u"tpname", partner.tp);
   }
   result = put_long_name(extension + ext::kLongTp, ext::kLongTpWidth, partner.tp);
   if (result == CONV_OK) return CM_OK;

@@ -14,6 +14,7 @@
 #include "security/text16_calls.h"
 #include "text/digits.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 
 namespace {
@@ -46,6 +47,15 @@ const VEM_UC* find_setting(const VEM_UC* variable, Sources sources) {
   const VEM_UC* const value = sources.environment ? environment_text(variable) : nullptr;
   if (value != nullptr) TRACE(2, u"%s: %s from env\n", kGetEnv, variable);
   return value;
+}
+
+// Only 0 and 1 are modes. Any other text becomes a number that is refused: "yes" must count neither
+// as "off" nor as "not set".
+u8 mode_in(u16string_view text) {
+  text = without_leading_blanks(without_trailing_blanks(text));
+  if (text == u"0") return kQapModeOff;
+  if (text == u"1") return kQapModeOn;
+  return static_cast<u8>(std::clamp(leading_number(text), kQapModeNotSet + 1, 0xFF));
 }
 
 // A number that a byte cannot hold must not turn into a weaker setting, as 256 would into "off".
@@ -189,7 +199,12 @@ u32 room_of(i32 size) { return static_cast<u32>(std::max(size, 0)); }
 u32 STIQapGetEnv(CpicConv* conv, u8 from_arguments, u8 library_from_environment) {
   CpicQapData& own = *conv->qap_data;
   const Sources sources = {from_arguments == 1};
-  if (own.mode == kQapModeNotSet) read_number(u"QAP_MODE", sources, &own.mode);
+  if (own.mode == kQapModeNotSet) {
+    if (const VEM_UC* const value = find_setting(u"QAP_MODE", sources)) {
+      own.mode = mode_in(value);
+      TRACE(2, u"%s: QAP_MODE=%d\n", kGetEnv, own.mode);
+    }
+  }
   if (const u32 code = STQapCheckMode(own.mode)) {
     TRACE(1, u"%s: invalid mode (%d)\n", kGetEnv, own.mode);
     return code;

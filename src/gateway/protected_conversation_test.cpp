@@ -35,7 +35,7 @@ TEST_F(ProtectedConversation, GivenSettingsWinOverArgumentsAndThoseOverTheEnviro
 }
 
 TEST_F(ProtectedConversation, RefusesSettingsThatDoNotFit) {
-  for (const char* value : {"3", "256"}) {
+  for (const char* value : {"3", "256", "2", "01", "yes", "on"}) {
     own = {};
     platform::set_environment("QAP_MODE", value);
     EXPECT_EQ(STIQapGetEnv(conv, 0, 1), 19u);

@@ -77,7 +77,7 @@ TEST_F(StartConversation, TheSideInfoFileFillsOnlyWhatIsMissing) {
   platform::set_environment("CPIC_TRACE_RAW", "0");
   platform::set_environment("CPIC_WITH_LU_ADDR", "1");
   serve({answer_with(0)});
-  ASSERT_EQ(VEM_CMINIT2(id, u"SHOP", nullptr, u"my_long_name x", u"", nullptr, u' ', -1, nullptr),
+  ASSERT_EQ(VEM_CMINIT2(id, u"SHOP", nullptr, u"my_long_name ", u"", nullptr, u' ', -1, nullptr),
             CM_OK);
   EXPECT_EQ(request().substr(48, 25), "SHOP    127.0.0.my_long_E");
   EXPECT_EQ(request().substr(80, 10), "127.0.0.1\0"s);
@@ -147,6 +147,15 @@ TEST_F(StartConversation, AFailureLeavesNeitherEntryNorConnection) {
     EXPECT_EQ(cpic::conversations_in_use(), 0);
   }
   EXPECT_EQ(requests.size(), 3u);  // none in the clear that was to be protected
+}
+
+TEST_F(StartConversation, RefusesAProgramsNameWithABlankInIt) {
+  serve({""});
+  EXPECT_EQ(VEM_STINIT3(id, nullptr, nullptr, u"ORDERS eu", u"127.0.0.1", port.c_str(), u'R', 0,
+                        nullptr, nullptr),
+            CM_PARAMETER_ERROR);
+  EXPECT_EQ(error_field(ERR_FLD_RC), "769");
+  EXPECT_EQ(cpic::conversations_in_use(), 0);
 }
 
 TEST_F(StartConversation, NeverAsksForAProgramUnderACutName) {
