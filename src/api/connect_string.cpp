@@ -231,7 +231,8 @@ OptionResult zop_next_option(const VEM_UC** cursor, OptionKey& key, OptionValue&
 
   skip(at, kBlanks);
   const bool quoted = *at == u'"';
-  if (name.find(u'"') != name.npos || (!quoted && begins_pair(at))) return kOptionValueMissing;
+  const bool has_quoted_key = name.find_first_of(u"\"'") != name.npos;
+  if (has_quoted_key || (!quoted && begins_pair(at))) return kOptionValueMissing;
   if (quoted) ++at;
   const TextView text = take_until(at, quoted ? u"\"" : kSeparators);
   if (text.size() >= std::size(value)) return kOptionTooLong;

@@ -50,7 +50,8 @@ TEST_F(ConnectString, AWishForProtectionIsHeededOrRefused) {
                                                        {"TRACE= QAP_MODE=1", missing("TRACE")},
                                                        {"TRACE qap_mode = 1", missing("TRACE")},
                                                        {"TRACE,QAP_MODE=1", missing("TRACE")},
-                                                       {"\"QAP_MODE\"=1", missing("*******")}};
+                                                       {"\"QAP_MODE\"=1", missing("*******")},
+                                                       {"'QAP_MODE=1'", missing("*******")}};
   for (const auto& [text, result] : cases) {
     EXPECT_EQ(parse(text), result) << text;
     EXPECT_EQ(params->qap_mode == u'1', result == "ok") << text;

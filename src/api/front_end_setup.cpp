@@ -3,9 +3,9 @@
 #include <span>
 
 #include "api/connect_string.h"
-#include "api/failure_message.h"
 #include "api/library_calls.h"
 #include "api/logon_check.h"
+#include "api/partner_names.h"
 #include "call/api_entry.h"
 #include "call/client_calls.h"
 #include "core/container_writer.h"
@@ -33,9 +33,14 @@ bool read_front_end(const VEM_UC* cursor, RemoteFrontEnd& front_end) {
   OptionResult result;
   while ((result = zop_next_option(&cursor, key, value)) == kOptionRead) {
     for (const auto& [name, field] : fields) {
-      if (TextView(name) == key) store_text(field.data(), field.size(), value, u' ');
+      if (TextView(name) != key) continue;
+      if (TextView(value).size() > field.size()) return refuse_long_name(name);
+      store_text(field.data(), field.size(), value, u' ');
     }
   }
+  // What is no keyword may be the rest of a router's password.
+  const auto is_key = [&](const auto& known) { return TextView(known.key) == key; };
+  if (std::ranges::none_of(fields, is_key)) set_text(key, u"*******");
   switch (result) {
     case kOptionValueMissing:
       return fail_with(u"Value for ID '%s' for start remote DIRODI not found", key);

@@ -164,6 +164,7 @@ TEST_F(OpenConnection, NamesARemoteFrontEnd) {
   const std::pair<const VEM_UC*, const char*> wrong[] = {
       {u"PROGID=", "Value for ID 'PROGID' for start remote DIRODI not found"},
       {u"PROGID=\"id", "Missing second \" in value for ID 'PROGID='"},
+      {u"PROGID=id GWHOST=gw /P/hush", "Value for ID '*******' for start remote DIRODI not found"},
       {u"PROGID=id GWSERV=33", "Missing GWHOST:... for start remote DIRODI"}};
   for (const auto& [text, message] : wrong) {
     EXPECT_EQ(zop_remote_gui_init(handle, text, 0, 1), ZOP_FAILURE);
