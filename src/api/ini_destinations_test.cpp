@@ -123,14 +123,17 @@ TEST_F(IniDestinations, WithoutTheVariableTheFileLiesInTheWorkingDirectory) {
 }
 
 TEST_F(IniDestinations, CarryOptionsAndLogNoSecret) {
-  read(kServer +
-       "PCS=2|ICCE=1|CFIT=002A|ZOP_TRACE=1|OXIL_DEBUG=1|USE_DIRODI=2|passwd=hush|"
-       "PASSWD hush|PASSWD:hush|PASSWD hush=|GRT_DATA=/H/r/P/hush");
+  write_section(kServer +
+                "PCS=2|ICCE=1|CFIT=002A|ZOP_TRACE=1|OXIL_DEBUG=1|USE_DIRODI=2|passwd=hush|"
+                "PASSWD hush|PASSWD:hush|PASSWD hush=|GRT_DATA=/H/r/P/hush");
+  const ZOP_HANDLE handle = open("DEST=D" + kLogon);
   EXPECT_EQ(info.partner_char_size, u'2');
   EXPECT_EQ(info.conversion_errors, u'X');
   EXPECT_EQ(shown(info.replacement), "2a");
   EXPECT_EQ(info.trace, u'X');
   EXPECT_EQ(shown(zop_get_globals()->gui_route), "/H/r/P/hush");
+  ZopCloseU(handle);
+  EXPECT_EQ(shown(zop_get_globals()->gui_route), "");
   ASSERT_EQ(called(), "ZOPPING SYSTEM_ZOP_VERSION_3_INIT");
   EXPECT_EQ(calls[1].parameters["DEBUG"], (Bytes{1, 0, 0, 0}));
   EXPECT_EQ(calls[1].parameters["GUI"], (Bytes{2, 0, 0, 0}));

@@ -81,6 +81,7 @@ class NewConnection {
   ZOP_HANDLE handle() const { return ref_.handle; }  // 0: the transport has failed
   ZOP_HANDLE hand_out() {
     handed_out_ = true;
+    if (ZopThreadGlobals* thread = zop_get_globals()) thread->last_opened = ref_.handle;
     return ref_.handle;
   }
 

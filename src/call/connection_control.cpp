@@ -10,6 +10,7 @@
 #include "core/connection_lifecycle.h"
 #include "core/connection_memory.h"
 #include "core/freed_handles.h"
+#include "core/thread_block.h"
 #include "platform/notices.h"
 #include "zop/client.h"
 #include "zop/server.h"
@@ -49,6 +50,10 @@ void ZopCloseU(ZOP_HANDLE connection) {
   }
   zop_close_and_free(connection);
   zop_let_go_of_handle(connection);
+  // It may hold a router's password, and no front end can ask for it any more.
+  ZopThreadGlobals* const thread = zop_get_globals();
+  if (thread && thread->last_opened == connection)
+    zop_wipe(thread->gui_route, sizeof thread->gui_route);
 }
 
 void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {

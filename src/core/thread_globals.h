@@ -90,6 +90,7 @@ struct ZopThreadGlobals {
   VEM_UC playback_partner[33];
 
   VEM_UC gui_route[101];  // for a front end that the last open may start
+  ZOP_HANDLE last_opened;
 
   // For the interface: load balancing as the last command line has asked for it.
   ZOP_CONNOPT_VERSION_3 argv_options;

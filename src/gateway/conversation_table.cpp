@@ -6,6 +6,7 @@
 #include <new>
 #include <string_view>
 
+#include "core/connection_memory.h"
 #include "gateway/cpic_failures.h"
 #include "gateway/cpic_setup.h"
 
@@ -84,6 +85,14 @@ std::unique_ptr<VEM_UC[]> copy_of(std::u16string_view text) {
   std::unique_ptr<VEM_UC[]> copy(new (std::nothrow) VEM_UC[text.size() + 1]);
   if (copy != nullptr) copy[text.copy(copy.get(), text.size())] = 0;
   return copy;
+}
+
+// What the messages have carried, and the passwords of a route.
+void wipe_secrets(const CpicConv& conv) {
+  if (conv.buffer) zop_wipe(conv.buffer.get(), CpicConv::kBufferSize + CpicConv::kInboxSize);
+  if (conv.gwhost) {
+    zop_wipe(conv.gwhost.get(), std::u16string_view(conv.gwhost.get()).size() * sizeof(VEM_UC));
+  }
 }
 
 bool passes_in_every_state(u8 function) {
@@ -188,6 +197,7 @@ void STIInitConv(CpicConv* conv) {
   Label& label = label_at(cpic::index_of(conv));
   label.id = kBlankId;
   ++label.resets;
+  wipe_secrets(*conv);
   *conv = {};
 }
 

@@ -1,5 +1,6 @@
 #include "gateway/open_client_connection.h"
 
+#include "core/connection_memory.h"
 #include "core/environment_cache.h"
 #include "core/transport_drivers.h"
 #include "gateway/conversation_settings.h"
@@ -247,7 +248,8 @@ CpicQapData protection_of(const ZopOpenOptions& options) {
 
 i32 zop_cpix_init_conversation(const Request& request) {
   constexpr i32 kTraceLevel = 2;
-  Partner partner = {};
+  Wiped<Partner> names;  // a host may be a route with a router's password
+  Partner& partner = *names;
   set_text(partner.gateway_host, trimmed(request.options.gateway_host));
   find_service(request, partner);
   find_lu_and_tp(request, partner);

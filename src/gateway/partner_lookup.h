@@ -5,6 +5,7 @@
 
 #include <optional>
 
+#include "core/connection_memory.h"
 #include "gateway/conversation_table.h"
 #include "gateway/cpic_setup.h"
 
@@ -12,6 +13,7 @@ namespace cpic {
 
 struct Partner {
   Partner();  // with the layer's defaults; if it comes to protection, as the initiator
+  ~Partner() { zop_wipe(&gateway, sizeof gateway); }  // perhaps a route with passwords
   Partner(const Partner&) = delete;
   Partner& operator=(const Partner&) = delete;
 
