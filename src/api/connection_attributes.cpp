@@ -112,16 +112,6 @@ ZOP_HANDLE zopOrgHandle(ZOP_HANDLE handle) {
   return outer;
 }
 
-// The count is bounded since a closed connection's handle may be an inner one's by now.
-ZopCntl* zop_carrier_of(ZOP_HANDLE handle) {
-  ZopCntl* connection = zop_get_cntl(handle);
-  for (u32 depth = 0; connection && connection->outer_handle != 0 && depth < kDeepestUnit;
-       ++depth) {
-    connection = zop_get_cntl(connection->outer_handle);
-  }
-  return connection;
-}
-
 ZOP_RC ZopGetAttributesU(ZOP_HANDLE handle, ZOP_ATTRIBUTES* attributes) {
   if (attributes == nullptr) return ZOP_FAILURE;
   *attributes = {};

@@ -7,7 +7,3 @@
 
 // The connection for which this one stands in, or else the handle itself.
 ZOP_HANDLE zopOrgHandle(ZOP_HANDLE handle);
-
-// The connection that has the conversation: a unit, and a unit inside that, is replayed on one that
-// has none. Null when it has been freed.
-ZopCntl* zop_carrier_of(ZOP_HANDLE handle);

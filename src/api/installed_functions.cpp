@@ -4,9 +4,9 @@
 #include <atomic>
 #include <new>
 
-#include "api/connection_attributes.h"
 #include "api/library_start_stop.h"
 #include "core/connection_table.h"
+#include "core/playback_driver.h"
 #include "core/thread_block.h"
 #include "platform/lasting.h"
 

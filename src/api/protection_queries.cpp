@@ -1,8 +1,8 @@
 // What a program may ask about a protected connection (zop/security.h). The gateway's layer
 // answers.
 
-#include "api/connection_attributes.h"
 #include "core/call_trace.h"
+#include "core/playback_driver.h"
 #include "gateway/driver_services.h"
 #include "platform/notices.h"
 #include "zop/security.h"

@@ -140,6 +140,22 @@ TEST_F(ConnectData, HeadersThatCannotBeSpokenAreRefused) {
   }
 }
 
+TEST_F(ConnectData, APartnerMayNameTwelveCodePages) {
+  const auto header = [](u8 page) {
+    return container(kIdProtocolHeader, {1, 1, 1, 5, 5, 0, 0, page});
+  };
+  for (const Bytes& one_more : {header(12), unicode_header(2)}) {
+    connect();
+    for (int twice = 0; twice < 2; ++twice) {
+      for (u8 page = 0; page < 12; ++page) ASSERT_EQ(receive(header(page)), RCV_OK);
+    }
+    const ZOP_HANDLE caller = std::exchange(handle, transport->open());
+    connection().outer_handle = caller;  // as when it replays the caller's unit
+    EXPECT_EQ(receive(one_more), RCV_SYSTEM_FAILURE);
+    EXPECT_EQ(last_error().get_error, ZOPGET_INVALID_PROTOCOL);
+  }
+}
+
 TEST_F(ConnectData, AnAsteriskTakesThePartnersCodePage) {
   connection().own_code_page = code_page_of(u"*   ");
   ASSERT_EQ(receive(kLatin.header()), RCV_OK);

@@ -3,6 +3,8 @@
 #include "base/big_endian.h"
 #include "call/table_deltas.h"
 #include "call/value_reader.h"
+#include "core/playback_driver.h"
+#include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "tables/platform_description.h"
 
@@ -32,6 +34,20 @@ CodePage code_page_at(const u8* digits) {
   CodePage page;
   for (VEM_UC& unit : page) unit = static_cast<VEM_UC>(u'0' + *digits++);
   return page;
+}
+
+// The calls of a unit come from the partner that has brought the unit. It may come back to a page
+// as often as it likes.
+GetCode allow_code_page(ZOP_HANDLE handle, const CodePage& page) {
+  ZopCntl* const carrier = zop_carrier_of(handle);
+  if (!carrier) return ZOPGET_NO_HANDLE;
+  auto& all_named = carrier->format.named_code_pages;
+  for (CodePage& named : all_named) {
+    if (named == CodePage{}) named = page;
+    if (named == page) return ZOPGET_OK;
+  }
+  zop_set_message(u"The partner names more than %I64u code pages", u64{all_named.size()});
+  return ZOPGET_INVALID_PROTOCOL;
 }
 
 void note_other_code_page(ZopCntl& connection) {
@@ -69,6 +85,7 @@ GetCode zop_check_protocol_header(ZOP_HANDLE handle, const u8* header) {
 
   const bool is_first = !std::exchange(format.header_received, true);
   const CodePage page = code_page_at(header + kCodePageAt);
+  if (const GetCode failure = allow_code_page(handle, page)) return failure;
   if (!is_first && page != format.header_code_page) note_other_code_page(*connection);
   format.version = header[kVersionAt];
   format.byte_order = header[kByteOrderAt];
@@ -109,9 +126,11 @@ GetCode zop_read_unicode_header(ZOP_HANDLE handle, u32 length) {
 
   const u8 char_size = header[kCharSizeAt];
   const u32 replacement = get32(&header[kReplacementAt]);
-  format.unicode_header_code_page = code_page_at(header.data());
+  const CodePage page = code_page_at(header.data());
+  if (const GetCode failure = allow_code_page(handle, page)) return failure;
+  format.unicode_header_code_page = page;
   ZOP_TRACE(*connection, u"Received UNICODE-ZOPHEADER [%u]: cp:%.4s/ce:%s/te:%s/cs:%d/rc:0x%08X\n",
-            handle, format.unicode_header_code_page.data(), treatment(header[kIgnoreErrorsAt]),
+            handle, page.data(), treatment(header[kIgnoreErrorsAt]),
             treatment(header[kIgnoreTunnelErrorsAt]), char_size, replacement);
   if (char_size != 1 && char_size != 2 && char_size != 4) return ZOPGET_INVALID_PROTOCOL;
 

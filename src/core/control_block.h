@@ -105,6 +105,10 @@ struct PartnerFormat {
   bool code_page_pending;
   bool unicode_header_pending;
   std::array<u8, 11> unicode_header;
+
+  // All that it has named since it is the partner. To name one costs it a few bytes, and this side
+  // the loading of a table.
+  std::array<CodePage, 12> named_code_pages;
 };
 
 struct ConversionOptions {

@@ -288,3 +288,13 @@ ZOP_HANDLE ox_ZopPlaybackOrgHandle(ZOP_HANDLE handle) {
   return connection && connection->type == kTypePlayback ? connection->driver.play.play_org_handle
                                                          : 0;
 }
+
+// The count is bounded since a closed connection's handle may be an inner one's by now.
+ZopCntl* zop_carrier_of(ZOP_HANDLE handle) {
+  ZopCntl* connection = zop_get_cntl(handle);
+  for (u32 depth = 0; connection && connection->outer_handle != 0 && depth < kDeepestUnit;
+       ++depth) {
+    connection = zop_get_cntl(connection->outer_handle);
+  }
+  return connection;
+}

@@ -38,3 +38,7 @@ TextView zop_unit_user(const ZopCntl& connection);
 
 // The connection that brought what this one replays; 0 for any other.
 ZOP_HANDLE ox_ZopPlaybackOrgHandle(ZOP_HANDLE handle);
+
+// The connection that has the conversation: a unit, and a unit inside that, is replayed on one that
+// has none. Null when it has been freed.
+ZopCntl* zop_carrier_of(ZOP_HANDLE handle);
