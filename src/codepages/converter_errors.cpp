@@ -9,6 +9,7 @@
 
 #include "codepages/error_box.h"
 #include "codepages/host_hooks.h"
+#include "codepages/log_lines.h"
 #include "text/fields.h"
 #include "text/formatted_text.h"
 
@@ -118,6 +119,7 @@ void warn_host(const rscpErrEntry_t& entry, const VEM_UC* module, const VEM_UC* 
   std::fflush(stdout);
   if (++fatal_errors <= kFatalBoxes) rscpebs_error_box_stream(&stack, stderr);
   rscpesr_error_syslog_report(&stack);
+  write_held_log_lines();
 
   VEM_UC message_class[std::size(entry.t100_class) + 1];
   rtrimcpyU16(message_class, entry.t100_class, std::size(entry.t100_class));

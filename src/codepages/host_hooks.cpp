@@ -6,6 +6,7 @@
 
 #include "base/time_of_day.h"
 #include "codepages/converter_errors.h"
+#include "codepages/log_lines.h"
 #include "host/system_log.h"
 #include "text/fields.h"
 #include "text/formatted_text.h"
@@ -27,19 +28,19 @@ i32 release(i32, void* block, i32 mark, i32) {
 i32 log_record(VEM_UC kind, const VEM_UC* id, const VEM_UC* text) {
   constexpr std::u16string_view kRoutine[] = {u"CPS", u"CPT", u"E10", u"E12"};
   const bool routine = std::ranges::count(kRoutine, std::u16string_view(id, 3)) != 0;
-  write_line(rscpgtw_get_text_writer(routine ? 2 : 1), u"Syslog: %c %-3.3s : %-64.64s", kind, id,
-             text);
+  write_line(routine ? rscpgtw_get_text_writer(2) : write_log_line, u"Syslog: %c %-3.3s : %-64.64s",
+             kind, id, text);
   return 0;
 }
 
 i32 log_text(const VEM_UC* text, i32 length) {
-  write_line(rscpgtw_get_text_writer(1), u"Syslog: %.*s", std::clamp(length, 0, 192), text);
+  write_line(write_log_line, u"Syslog: %.*s", std::clamp(length, 0, 192), text);
   return 0;
 }
 
 i32 log_parameters(i32 count, const SyslogParameter* parameters) {
   for (i32 i = 0; i < count; ++i)
-    write_line(rscpgtw_get_text_writer(1), u"Syslog: p%d: %.*s", i + 1,
+    write_line(write_log_line, u"Syslog: p%d: %.*s", i + 1,
                std::clamp(parameters[i].length, 0, 188), parameters[i].text);
   return 0;
 }

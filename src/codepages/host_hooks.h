@@ -42,8 +42,8 @@ struct HostHooks {
   // (kind, block, kFreeMark, -1): 0, or -1 for another mark.
   HostHook<i32(i32 kind, void* block, i32 mark, i32 last)> free;
 
-  // The system log. Defaults: lines that begin with "Syslog: " through text writer 1; the routine
-  // messages CPS, CPT, E10 and E12 through writer 2. id has 3 units, text kSyslogTextLength.
+  // The system log. Defaults: lines that begin with "Syslog: " (log_lines.h); the routine messages
+  // CPS, CPT, E10 and E12 through text writer 2. id has 3 units, text kSyslogTextLength.
   HostHook<i32(VEM_UC kind, const VEM_UC* id, const VEM_UC* text)> syslog;
   HostHook<i32(const VEM_UC* text, i32 length)> syslog_text;
   HostHook<i32(i32 count, const SyslogParameter* parameters)> syslog_parameters;

@@ -10,6 +10,8 @@
 #include "codepages/converting/character_output.h"
 #include "codepages/converting/conversion.h"
 #include "codepages/converting/converter_activation.h"
+#include "codepages/log_lines.h"
+#include "core/error_file.h"
 #include "core/thread_block.h"
 #include "tables/raise.h"
 #include "text/formatted_text.h"
@@ -263,6 +265,8 @@ bool ox_cnvstr_lacked_memory() { return lacked_memory; }
 
 void ox_cnvrscp_init() {
   thread_block::clean_up = ox_cnvrscp_thread_free;
+  set_log_writer(
+      [](const VEM_UC* text, i32 length) { zop_error_printf(0, u"%.*s\n", length, text); });
   conversion_hook = ox_cnvstr_rscp;
 }
 

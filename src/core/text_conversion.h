@@ -30,7 +30,8 @@ inline constexpr auto& ox_cnvstr = ox_cnvstrFull;
 // Whether the calling thread's last CNVSTR_ABORT came from a want of memory.
 bool ox_cnvstr_lacked_memory();
 
-// At the library's start: ox_cnvstrFull goes to the code-page engine, through this function.
+// At the library's start: ox_cnvstrFull goes to the code-page engine, through this function, and
+// what the engine has to say to operators into the error file.
 void ox_cnvrscp_init();
 ConversionCode ox_cnvstr_rscp(const void* in, i32* in_len, const VEM_UC* from_page, void* out,
                               i32* out_len, const VEM_UC* to_page, u32 substitution, u32 substitute,

@@ -1,6 +1,8 @@
 #include "core/text_conversion.h"
 
+#include <fstream>
 #include <optional>
+#include <sstream>
 #include <thread>
 
 #include "codepages/cache/converter_cache.h"
@@ -8,6 +10,7 @@
 #include "core/test_containers.h"
 #include "core/thread_block.h"
 #include "platform/failing_allocations.h"
+#include "platform/test_folder.h"
 #include "tables/raised_error.h"
 #include "trace/trace_test_fixture.h"
 
@@ -163,6 +166,23 @@ TEST_F(TextConversion, ThreadsConvertAtOnce) {
       }
     });
   }
+}
+
+TEST_F(TextConversion, AMissingPageIsToldOnceInTheErrorFile) {
+  const TestFolder folder;
+  platform::set_environment("ZOP_TRACE_DIR", folder.path.c_str());
+  testing::internal::CaptureStderr();
+  for (int twice = 0; twice < 2; ++twice) {
+    EXPECT_EQ(convert({'a'}, u"1102", u"4103").code, CNVSTR_ABORT);
+    EXPECT_EQ(convert({'a', 0}, u"4103", u"1102").code, CNVSTR_ABORT);
+    convert({'a'}, u"4000", u"4103", 9, 'A' + twice);
+  }
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  std::ostringstream told;
+  told << std::ifstream(folder.path / "dev_zop.trc").rdbuf();
+  const std::string text = told.str();
+  EXPECT_THAT(text, HasSubstr(" Syslog: S1102.CPA\n"));
+  EXPECT_EQ(text.find("1102", text.find("S1102.CPA") + 9), text.npos) << text;
 }
 
 TEST_F(TextConversion, SurvivesFailingAllocations) {

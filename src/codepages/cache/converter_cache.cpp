@@ -9,6 +9,7 @@
 #include "codepages/code_page_settings.h"
 #include "codepages/converter_errors.h"
 #include "codepages/host_hooks.h"
+#include "codepages/log_lines.h"
 #include "codepages/private_use_characters.h"
 #include "platform/lock.h"
 
@@ -103,6 +104,7 @@ u32 rscpf_finish(u32 mask) {
 
 u32 rscpmtl_mutex_lock(i32, u32) {
   platform::lock_enter(&converter_cache_lock);
+  hold_log_lines();
   if (cache_state() != kCacheInitialised) return 0;
   CacheImage& image = *rscpgcb_get_ccc_buffer();
   ConverterThreadRecord& thread = *rscptd_thread_data();
@@ -114,6 +116,7 @@ u32 rscpmtl_mutex_lock(i32, u32) {
 
 u32 rscpmtu_mutex_unlock(i32, u32) {
   platform::lock_leave(&converter_cache_lock);
+  release_log_lines();
   return 0;
 }
 

@@ -1,9 +1,11 @@
 #include "codepages/converting/converter_activation.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <optional>
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "codepages/cache/converter_cache.h"
 #include "codepages/code_page_filter.h"
@@ -16,6 +18,7 @@
 #include "codepages/host_hooks.h"
 #include "codepages/loading/code_page_loader.h"
 #include "codepages/loading/internal_characters.h"
+#include "codepages/log_lines.h"
 #include "text/formatted_text.h"
 
 namespace {
@@ -23,23 +26,37 @@ namespace {
 constexpr VEM_UC kUtf8Page[] = u"4110";
 constexpr u32 kFilterSize = 256;
 
+constinit bool guess_is_told GUARDED_BY(converter_cache_lock) = false;  // once a process
+
 std::u16string_view page(const VEM_UC* digits) { return {digits, 4}; }
 
 // ---- One side ----------------------------------------------------------------------------------
 
+// What only room, memory or descriptors were missing for may be loaded the next time.
+bool is_lasting(u32 failure) {
+  const i32 error = rscpges_get_error_stack()->error_number;
+  return failure != RSCPETOOLONG &&
+         (failure != RSCPEIO || (error != ENOMEM && error != EMFILE && error != ENFILE));
+}
+
+// A page that cannot be loaded is reported as such once, and from then on as unknown.
 u32 load_tables(const rscpCObj_t& obj, bool output, const VEM_UC* code_page, CatalogueRow** row,
                 u32* table, u32 errmask) REQUIRES(converter_cache_lock) {
   CatalogueRow* const found = rscpgcb_get_ccc_buffer()->find_row(code_page);
-  if (found == nullptr) {
+  const u32 kind =
+      table_kind(output, obj.ctrlcodes != CONTROLS_ILLEGAL, obj.ownCh != OWN_CHARACTERS_IGNORE);
+  const bool is_loaded = found != nullptr && found->slot(kind).table != 0;
+  if (found == nullptr || (!is_loaded && (found->flags & CatalogueRow::kUnusableFlag) != 0)) {
     const FaultText text(u"%s character code \"%*.*s\" unknown", output ? u"out" : u"in", 4, 4,
                          code_page);
     return report_fault(kConverterModule, errmask,
                         {RSCPENOCONV, output ? 37 : 22, u"F43", text, page(code_page)});
   }
-  const u32 kind =
-      table_kind(output, obj.ctrlcodes != CONTROLS_ILLEGAL, obj.ownCh != OWN_CHARACTERS_IGNORE);
-  if (found->slot(kind).table == 0) {
-    if (const u32 result = rscplcc__load_control_codes(kind, found)) return result;
+  if (!is_loaded) {
+    if (const u32 result = rscplcc__load_control_codes(kind, found)) {
+      if (is_lasting(result)) found->flags |= CatalogueRow::kUnusableFlag;
+      return result;
+    }
   }
   *row = found;
   *table = found->slot(kind).table;
@@ -164,8 +181,10 @@ class Lookup {
     const bool both = input_ && output_;
     if (both) settle_miss_policy();
     const u32 result = both ? decide_method() : 0;
-    if (obj_.in_major == NLS_VEM16 || (obj_.in_major == NLS_not && image().mbc_in_sbcs)) {
-      fprintfU16(stderr, u"rscpc(%d): No h_last_NLS_to_4000. I have to guess %s\n", __LINE__,
+    const bool is_guess =
+        obj_.in_major == NLS_VEM16 || (obj_.in_major == NLS_not && image().mbc_in_sbcs);
+    if (is_guess && !std::exchange(guess_is_told, true)) {
+      write_line(write_log_line, u"rscpc(%d): No h_last_NLS_to_4000. I have to guess %s", __LINE__,
                  rscpnkn__nls_kind_name(obj_.in_major));
     }
     obj_.active_major = obj_.in_major;
