@@ -14,6 +14,7 @@
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
 #include "text/record_texts.h"
+#include "text/utf8_streams.h"
 #include "trace/trace.h"
 
 namespace {
@@ -68,11 +69,12 @@ struct FileName {
   VEM_UC units[13];
 };
 
-// Numbers of two digits need no separators, unless the file begins with a 0x.
+// Numbers of two digits need no separators, unless the first begins with a 0x.
 bool has_prefixes(std::FILE* file) {
+  const long place = std::ftell(file);
   char start[5] = "";
   const bool found = std::fgets(start, sizeof start, file) && std::strpbrk(start, "xX");
-  std::rewind(file);
+  std::fseek(file, place, SEEK_SET);
   return found;
 }
 
@@ -81,6 +83,7 @@ std::optional<Table> load_table(std::FILE* file, const PagePair& pages, const VE
   constexpr u32 kTooMany = 258;
   Table table;
   std::iota(table.begin(), table.end(), u8{0});
+  skip_byte_order_mark(file);
   const char* const pattern = has_prefixes(file) ? " %x" : " %2x";
   u32 count = 0;
   for (unsigned value; count < kTooMany && std::fscanf(file, pattern, &value) == 1; ++count) {

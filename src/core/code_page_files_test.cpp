@@ -10,8 +10,10 @@ class CodePageFiles : public ConnectionTest {
   CodePageFiles() { platform::set_environment("PATH_TO_CODEPAGE", (folder.path / "").c_str()); }
 
   // A table that adds the distance to each byte.
-  void write(const std::string& pair, const char* format, int distance, int count = 256) {
+  void write(const std::string& pair, const char* format, int distance, int count = 256,
+             const char* start = "") {
     std::FILE* const file = std::fopen((folder.path / (pair + ".CDP")).c_str(), "w");
+    std::fputs(start, file);
     for (int i = 0; i < count; ++i) std::fprintf(file, format, (i + distance) % 256);
     std::fclose(file);
   }
@@ -29,7 +31,7 @@ class CodePageFiles : public ConnectionTest {
 
 TEST_F(CodePageFiles, ReadsEveryNotation) {
   write("90009001", "%02X", 1);
-  write("90009002", "0x%x\n", 2);
+  write("90009002", "0x%x\n", 2, 256, "\xEF\xBB\xBF");
   write("90009003", " %02x", 3, 257);
   write("90009004", "%02x ", 4, 'a' + 1);
   write("11009005", "%02x ", 5);

@@ -272,6 +272,7 @@ void leave_side_info(bool keep_open) REQUIRES(side_info_lock) {
 
 bool find_entry(const VEM_UC* wanted) REQUIRES(side_info_lock) {
   TRACE(2, u"%s: search for destination %s\n", kCall, wanted);
+  skip_byte_order_mark(open_file);
   for (Line line; line.read(open_file);) {
     TRACE(3, u"%s: %s=%s\n", kCall, line.key, Shown(line.key, line.value).text);
     if (line.key == kEntryKey && GwIDestFound(wanted, line.value)) {

@@ -35,7 +35,8 @@ struct Wanted {
 class SideInfoFile : public TraceTest {
  protected:
   SideInfoFile() {
-    std::ofstream(path) << "DEST=ONE\r\n  LU = hostname ; a comment\nLU=late\nPROTOCOL=I\n"
+    std::ofstream(path) << "\xEF\xBB\xBF"
+                        << "DEST=ONE\r\n  LU = hostname ; a comment\nLU=late\nPROTOCOL=I\n"
                            "SEC_PASSWORD=top-secret-word\nGWSERV=own\n"
                            "*DEST=HIDDEN\nQAP_QOP=9\n"
                            "DEST=COMMON_PART\nGWSERV=123456789012345678901234567890\n"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <string_view>
 
 #include "platform/error_numbers.h"
 #include "text/text16.h"
@@ -161,4 +162,11 @@ std::size_t fwriteU16Ex(const VEM_UC* buffer, std::size_t size, std::size_t coun
   }
   if (bytes_written != nullptr) *bytes_written = bytes;
   return total == 0 ? 0 : (total - left) / size;
+}
+
+void skip_byte_order_mark(std::FILE* stream) {
+  char start[3];
+  const bool is_mark = std::fread(start, 1, sizeof start, stream) == sizeof start &&
+                       std::string_view(start, sizeof start) == "\xEF\xBB\xBF";
+  if (!is_mark) std::rewind(stream);
 }

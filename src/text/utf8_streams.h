@@ -33,3 +33,6 @@ int putsU16(const VEM_UC* text);                      // with a newline, which c
 std::size_t fwriteU16(const VEM_UC* buffer, std::size_t size, std::size_t count, std::FILE* stream);
 std::size_t fwriteU16Ex(const VEM_UC* buffer, std::size_t size, std::size_t count,
                         std::FILE* stream, std::size_t* bytes_written);
+
+// At the start of a file: behind the mark that some editors put there.
+void skip_byte_order_mark(std::FILE* stream);

@@ -9,6 +9,8 @@
 #include "codepages/loading/internal_characters.h"
 #include "text/c_runtime_text16.h"
 #include "text/digits.h"
+#include "text/fields.h"
+#include "text/utf8_streams.h"
 
 namespace {
 
@@ -55,24 +57,59 @@ const Section* section_named(std::u16string_view line) {
   return nullptr;
 }
 
-// False for a row that names no character. The gap is the number of blanks behind each field; the
-// bytes of a long code are one field.
+// Reads the fields of a row up to the first that is not as it should be. So many units stand
+// between them, whatever they are but digits.
+struct RowFields {
+  const VEM_UC* at;
+  u32 gap;
+  bool well_formed = true;
+
+  u32 take(u32 digits, i32 base) {
+    u32 number = 0;
+    for (; well_formed && digits > 0; --digits) {
+      const i32 digit = hex_digit_value(*at++);
+      well_formed = digit >= 0 && digit < base;
+      number = number * base + digit;
+    }
+    for (u32 i = 0; well_formed && i < gap; ++i) well_formed = hex_digit_value(*at++) < 0;
+    return number;
+  }
+};
+
+// Of a load, only the first such row is logged.
+u32 refuse_row(const ConverterFault& fault) {
+  report_fault(u"rscpll", kTolerateAll, fault);
+  ConverterThreadRecord& thread = *rscptd_thread_data();
+  if (thread.loader_mark) rscpesr_error_syslog_report(&thread.errors);
+  thread.loader_mark = false;
+  return RSCPENOOBJ;
+}
+
+// False, with a report, for a row that has another form or names no character. The bytes of a long
+// code are one field. A row in the form of a database table has no blanks between the fields.
 bool read_point(const Section& section, const VEM_UC* code_page, const VEM_UC* row, u32 gap,
                 Point* point) REQUIRES(converter_cache_lock) {
+  RowFields fields = {row, gap};
+  fields.take(kNumberDigits, 10);
+  point->length = section.length_digits != 0 ? fields.take(section.length_digits, 10) : 1;
+  // The enterers refuse an impossible length.
+  const u32 bytes = point->length <= section.most_bytes ? point->length : 0;
+  for (u32 i = 0; i < bytes; ++i) {
+    const bool is_within_field = section.table == kTCP07 && i + 1 < bytes;
+    fields.gap = is_within_field ? 0 : gap;
+    point->code[i] = static_cast<u8>(fields.take(2, 16));
+  }
+  if (!fields.well_formed) {
+    refuse_row({RSCPENOOBJ, 80, u"F23", u"row of another form",
+                FaultText(u"%.20s&%s&%.*s&", row, section.name, kPageDigits, code_page)});
+    return false;
+  }
+
   u16 number;
   if (rscpllcn__check_charno(&number, section.name, row, kNumberDigits, code_page, kPageDigits) !=
       0)
     return false;
   point->character = rscpgcb_get_ccc_buffer()->character_of_number(number);
-  row += kNumberDigits + gap;
-  point->length = 1;
-  if (section.length_digits != 0) {
-    point->length = leading_number({row, section.length_digits});
-    row += section.length_digits + gap;
-  }
-  const u32 distance = section.table == kTCP07 ? 2 : 2 + gap;
-  for (u32 i = 0; i < std::min(point->length, section.most_bytes); ++i)
-    point->code[i] = rscphxb__hex_byte(row + i * distance);
   return true;
 }
 
@@ -112,7 +149,7 @@ u32 enter_rows(TableLoad& load, std::FILE* file, EntryMode mode) REQUIRES(conver
       section = section_named(line);
       continue;
     }
-    if (section == nullptr) continue;
+    if (section == nullptr || isblankfieldU16(units, kLongestLine)) continue;
     count_records(section->table);
     Point point{};
     if (!read_point(*section, load.row->code_page, units, 1, &point)) continue;
@@ -160,6 +197,7 @@ u32 load_page_file(TableLoad& load, EntryMode mode) {
   if (const u32 result = name_page_file(*load.row, name)) return result;
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(name, u"rb"), std::fclose);
   if (!file) return report_unreadable(*load.row, name);
+  skip_byte_order_mark(file.get());
   if (const u32 result = enter_rows(load, file.get(), mode)) return result;
   return std::ferror(file.get()) ? report_unreadable(*load.row, name) : 0;
 }
@@ -172,14 +210,9 @@ u32 rscpllcn__check_charno(u16* number, const VEM_UC* table, const VEM_UC* field
     *number = static_cast<u16>(given);
     return 0;
   }
-  report_fault(
-      u"rscpll", kTolerateAll,
+  return refuse_row(
       {RSCPENOOBJ, 79, u"F23", u"CPCHARNO out of range",
        FaultText(u"%.*s&%s&%.*s&", field_length, field, table, code_page_length, code_page)});
-  ConverterThreadRecord& thread = *rscptd_thread_data();
-  if (thread.loader_mark) rscpesr_error_syslog_report(&thread.errors);
-  thread.loader_mark = false;
-  return RSCPENOOBJ;
 }
 
 u32 rscpll2i__enter_TCP02_in(T1Entry* input, const VEM_UC* row, EntryMode mode) {

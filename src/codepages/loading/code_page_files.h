@@ -10,13 +10,15 @@
 //   TCP07
 //   00214 005 1B4E00D61B    a length from 5 to 126, and so many bytes
 //
-// Hexadecimal digits are upper case. Lines outside these sections are skipped.
+// Numbers keep their leading zeros. Lines outside these sections are skipped, and so, with a
+// report, are rows of another form. A file that is missing when its page is first needed, or cannot
+// be read, is not looked for again.
 #pragma once
 
 #include "codepages/loading/table_load.h"
 
-// RSCPEIO when the file cannot be read. A row whose number names no character is reported and
-// skipped.
+// RSCPEIO when the file cannot be read. A row of another form, or whose number names no character,
+// is reported and skipped.
 u32 load_page_file(TableLoad& load, EntryMode mode) REQUIRES(converter_cache_lock);
 
 // The internal number that stands in the field. RSCPENOOBJ, and nothing stored, when it names no
@@ -26,8 +28,8 @@ u32 rscpllcn__check_charno(u16* number, const VEM_UC* table, const VEM_UC* field
     REQUIRES(converter_cache_lock);
 
 // One row in the form of a database table: the code page, then the fields of the line without the
-// blanks between them, as in u"1102001962C384". RSCPENOOBJ for a number that names no character,
-// else the answer of the enterer (convert_tables.h).
+// blanks between them, as in u"1102001962C384". RSCPENOOBJ for a row that is skipped, else the
+// answer of the enterer (convert_tables.h).
 u32 rscpll2i__enter_TCP02_in(T1Entry* input, const VEM_UC* row, EntryMode mode)
     REQUIRES(converter_cache_lock);
 u32 rscpll3i__enter_TCP03_in(T1Entry* input, CopyMode copy, const VEM_UC* row, EntryMode mode)

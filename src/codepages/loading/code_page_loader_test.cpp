@@ -130,20 +130,23 @@ TEST_F(CodePageLoader, APageFileSuppliesAnUnknownPage) {
                                "60000 C4\n"
                                "TCP03\n"
                                "00032 2 81 40 FF FF\n"
-                               "00066 3 82 4f\n"
+                               "00066 2 82 4f\n"
                                "TCP99\n"
                                "00067 43\n"
                                "TCP07\n"
                                "00068 006 838485868788\n"
-                               "00069 005 8990");
+                               "00069 005 89909a9b9c");
   ASSERT_EQ(load(u"1102", 6), 0u);
   ASSERT_EQ(load(u"1102", 22), 0u);
 
   using namespace std::string_literals;
-  const std::pair<u32, std::string> points[] = {
-      {'A', "\xC1"},           {0, "\0"s},           {renumbered->value, "\xE0"},
-      {' ', "\x81\x40"},       {'B', "\x82\x40\0"s}, {'D', "\x83\x84\x85\x86\x87\x88"},
-      {'E', "\x89\x90\0\0\0"s}};
+  const std::pair<u32, std::string> points[] = {{'A', "\xC1"},
+                                                {0, "\0"s},
+                                                {renumbered->value, "\xE0"},
+                                                {' ', "\x81\x40"},
+                                                {'B', "\x82\x4F"},
+                                                {'D', "\x83\x84\x85\x86\x87\x88"},
+                                                {'E', "\x89\x90\x9A\x9B\x9C"}};
   for (const auto& [character, code] : points) {
     EXPECT_EQ(read(u"1102", 6, code), T1Entry::code(character));
     EXPECT_EQ(output_code(output(u"1102", 22), character), code);
@@ -154,6 +157,22 @@ TEST_F(CodePageLoader, APageFileSuppliesAnUnknownPage) {
   EXPECT_EQ(std::string(row(u"1102").blank, row(u"1102").blank + 4), "\x81\x40\0\0"s);
   EXPECT_TRUE(wrote("65601&TCP02&1102&"));
   EXPECT_FALSE(wrote("00000&TCP02&1102&"));  // only the first of a load is logged
+}
+
+TEST_F(CodePageLoader, RowsOfAnotherFormAreToldAndSkipped) {
+  for (const std::string row :
+       {"TCP02\n65 C1", "TCP02\n00065 C", "TCP02\n00065 G1", "TCP02\n00065 C1C2",
+        "TCP03\n00065 3 C1 C2", "TCP03\n00065 02 C1 C2", "TCP07\n00065 5 C1C2C3C4C5",
+        "TCP07\n00065 006 C1C2C3C4C5"}) {
+    SCOPED_TRACE(row);
+    written.clear();
+    write_file("S1102.CPA", "\xEF\xBB\xBFTCP02\n00066 c2\n\n" + row + "\n");
+    reorganise();
+    ASSERT_EQ(load(u"1102", 5), 0u);
+    EXPECT_EQ(this->row(u"1102").slot(5).characters, 1u);
+    EXPECT_EQ(read(u"1102", 5, "\xC2"), T1Entry::code('B'));
+    EXPECT_TRUE(wrote(row.substr(6)));
+  }
 }
 
 TEST_F(CodePageLoader, AnImpossibleLengthInAPageFileFailsTheLoad) {
