@@ -166,13 +166,17 @@ TEST_F(IniDestinations, FillARegistration) {
 }
 
 TEST_F(IniDestinations, SystemNamesAreFoundInTheFrontEndsFiles) {
-  write_file("vemmsg.ini", "[Message Server]\r\nC11=eleven\r\nC1_=x\r\nC1\r\n C1 = one \r\n");
+  write_file("vemmsg.ini",
+             "\xEF\xBB\xBF"
+             "C0=zero\r\nC11=eleven\r\nC1_=x\r\nC1\r\nC1=one  \r\nC2 = two\r\n");
   write_file("vemroute.ini", "office=/H/r/S/99/H/\n");
   const auto in = [&](const char* name) {
     return "' found in '" + (folder.path / name).string() + "'";
   };
   for (const auto& [name, expected] : Cases{{"C1", "C1 at one"},
                                             {"\"C11\"", "C11 at eleven"},
+                                            {"C0", "C0 at zero"},
+                                            {"C2", "C2 at two"},
                                             {"/H/r/H/C1", "C1 at /H/r/H/one"},
                                             {"/office/C1", "C1 at /H/r/S/99/H/one"},
                                             {"C", "No entry for 'C" + in("vemmsg.ini")},

@@ -11,7 +11,7 @@
 // "/name/SYS". It is left bare, and the host gets the route in front.
 i32 zop_resolve_system_name(VEM_UC* system_name, VEM_UC (&host)[2049]);
 
-// The rest of the first line that begins with the key and a separator.
+// The rest of the first line that begins with the key and a separator, without blanks around it.
 using LogonIniValue = VEM_UC[IniLines::kLongestLine + 1];
 i32 zop_read_logon_ini_entry(const VEM_UC* path, TextView key, LogonIniValue& value);
 
