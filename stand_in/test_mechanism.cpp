@@ -44,7 +44,6 @@ namespace {
 using In = const gss_buffer_desc*;
 using Out = gss_buffer_desc*;
 
-constexpr std::string_view kExportedPrefix = "\x04\x01";
 constexpr std::size_t kTokenHead = 3;
 constexpr std::size_t kCountSize = 4;
 
@@ -286,8 +285,9 @@ GSS(import_name)(OM_uint32* minor, In input, gss_OID type, gss_name_t* name) {
   FAIL_IF_TOLD(import_name);
   std::string_view text = text_of(input);
   if (*type == GSS_C_NT_EXPORT_NAME) {
-    if (!text.starts_with(kExportedPrefix)) return GSS_S_BAD_NAME;
-    text.remove_prefix(kExportedPrefix.size());
+    const std::string_view exported = text;
+    text.remove_prefix(std::min(text.size(), stand_in::exported_name("").size()));
+    if (exported != stand_in::exported_name(text)) return GSS_S_BAD_NAME;
   }
   if (text.empty()) return GSS_S_BAD_NAME;
   *name = make(gss_name_struct{std::string(text)});
@@ -304,7 +304,7 @@ GSS(canonicalize_name)(OM_uint32* minor, gss_name_t name, gss_OID, gss_name_t* c
 GSS(export_name)(OM_uint32* minor, gss_name_t name, Out output) {
   FAIL_IF_TOLD(export_name);
   if (name == nullptr) return GSS_S_BAD_NAME;
-  return hand_out(std::string(kExportedPrefix) + name->text, output);
+  return hand_out(stand_in::exported_name(name->text), output);
 }
 
 GSS(display_name)(OM_uint32* minor, gss_name_t name, Out output, gss_OID* type) {

@@ -6,11 +6,13 @@
 //   libtest_mechanism_v1.so       gss_seal, gss_unseal, gss_sign and gss_verify in place of four
 //   libtest_mechanism_adapter.so  an adapter library: vemqap_init_adapter and vemgss_ names
 //
-// Names are plain text, and exported they have the bytes 04 01 in front. A context token is its
-// leg's number, the number of legs, the flags and the sender's name. A wrapped message is a count
-// of 4 bytes and the data XOR 5A; a MIC is the count and a CRC. A count out of order is reported as
-// Kerberos does: by a supplementary status, and with the data.
+// Names are plain text, and exported_name when exported. A context token is its leg's number, the
+// number of legs, the flags and the sender's name. A wrapped message is a count of 4 bytes and the
+// data XOR 5A; a MIC is the count and a CRC. A count out of order is reported as Kerberos does: by
+// a supplementary status, and with the data.
 #pragma once
+
+#include <string>
 
 #include "security/gss_interface.h"
 
@@ -22,6 +24,15 @@ constexpr char kAdapterMechanism[] = "libtest_mechanism_adapter.so";
 
 inline constexpr auto kKerberosOid = encoded_oid("\x2A\x86\x48\x86\xF7\x12\x01\x02\x02");
 inline constexpr auto kPrincipalNameOid = encoded_oid("\x2A\x86\x48\x86\xF7\x12\x01\x02\x02\x01");
+
+// As every mechanism exports a name: 04 01, the mechanism and the name, each behind its length.
+inline std::string exported_name(std::string_view name) {
+  constexpr std::string_view kHead("\4\1\0\x0B\6\x09\x2A\x86\x48\x86\xF7\x12\1\2\2\0\0", 17);
+  const auto length = static_cast<u16>(name.size());
+  std::string exported(kHead);
+  exported += {static_cast<char>(length >> 8), static_cast<char>(length)};
+  return exported += name;
+}
 
 // Each library exports one, named test_mechanism.
 struct TestMechanism {

@@ -441,19 +441,25 @@ TEST_F(ProtectedCalls, NoCallGetsTheReplyToAnother) {
 
 // The name that a first frame asks for reaches the library before anything is proved.
 TEST_F(ProtectedCalls, NoKeyInAFirstFrameEndsTheServersProcess) {
-  const std::string mechanism = "\0\x0B\x06\x09\x2A\x86\x48\x86\xF7\x12\x01\x02\x02\0\0\0"s;
-  const Bytes head(mechanism.begin(), mechanism.end());
-  for (const bool as_composite : {false, true}) {
+  const std::string name = stand_in::exported_name("server@ZOP.TEST");
+  const std::string attacks[] = {
+      "\4\2" + name.substr(2),                          // with attributes
+      name + "X",                                       // a byte is left over
+      "\4\1\0\x08\6\6\x2B\6\1\5\5\2\xFF\xFF\xFF\xFF"s,  // it says that 4 GB follow
+  };
+  for (const std::string& attack : attacks) {
     int changed = 0;
     site.gateway().misbehave({.intercept = [&](Bytes block, bool) {
-      const auto found = std::ranges::search(block, head);
+      const auto found =
+          std::ranges::search(block, name, {}, {}, [](char c) { return uint8_t(c); });
       if (type_of(block) != kInit || found.empty()) return Blocks{block};
       ++changed;
-      if (as_composite) {
-        *(found.begin() - 1) = 2;
-      } else {
-        --*found.end();  // the name's length, so a byte is left over
-      }
+      const auto at = static_cast<std::size_t>(found.begin() - block.begin());
+      block.erase(found.begin(), found.end());
+      block.insert(block.begin() + at, attack.begin(), attack.end());
+      stand_in::set_number(block, at - 4, 2, 2 + attack.size());
+      stand_in::set_number(block, 10, 2,
+                           stand_in::number_at(block, 10, 2) + attack.size() - name.size());
       return Blocks{block};
     }});
     EXPECT_EQ(add(open(), 1, 2), (Sum{ZOP_OK, 3}));

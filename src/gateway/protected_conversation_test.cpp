@@ -12,7 +12,7 @@ class ProtectedConversation : public ConnectTest {
   CpicConv* const conv = new_conversation("12345678");
   CpicQapData& own = *conv->qap_data;
   VEM_UC name[8] = {};
-  u8 key[8] = {};
+  u8 key[40] = {};
   u32 length = 0;
   u8 mode = 9;
 };
@@ -71,9 +71,10 @@ TEST_F(ProtectedConversation, ASessionAnswersQuestionsAndEndsWithTheConversation
   EXPECT_EQ(error_field(ERR_FLD_RC), "770");
   EXPECT_EQ(VEM_CMQAPNAME(conv->convid, name, 6, nullptr), 0u);
   EXPECT_EQ(name, u"p:you"s);
-  EXPECT_EQ(VEM_CMACLKEY(conv->convid, key, 6, &length, nullptr), 20u);
-  EXPECT_EQ(VEM_CMACLKEY(conv->convid, key, 7, &length, nullptr), 0u);
-  EXPECT_EQ(std::string(key, key + length), "\0\2\4\1you"s);
+  const auto size = static_cast<i32>(acl_key("you").size());
+  EXPECT_EQ(VEM_CMACLKEY(conv->convid, key, size - 1, &length, nullptr), 20u);
+  EXPECT_EQ(VEM_CMACLKEY(conv->convid, key, size, &length, nullptr), 0u);
+  EXPECT_EQ(std::string(key, key + length), acl_key("you"));
   const int objects = mechanism->live_objects;
   STIDEAL(conv);
   EXPECT_LT(mechanism->live_objects, objects);

@@ -66,17 +66,17 @@ i32 store_key(std::span<const u8> exported_name, QapNameRec* record) REQUIRES(qa
 }
 
 // An exported name (RFC 2743, 3.2) is 04 01, the mechanism behind a length of two bytes, and the
-// name behind one of four. Kerberos aborts the process over bytes behind that. It also takes 04 02,
-// with attributes to be parsed, which no key has. Other forms are for their library to judge.
-bool has_more_than_a_name(std::span<const u8> exported) {
-  if (exported.size() < 2 || exported[0] != 4) return false;
-  if (exported[1] != 1) return exported[1] == 2;
+// name behind one of four. Kerberos reads beyond a name whose length is too large, and aborts the
+// process over bytes that are left. It also takes 04 02, with attributes to be parsed, which no key
+// has.
+bool is_exported_name(std::span<const u8> bytes) {
+  if (bytes.size() < 2 || get16(bytes.data()) != 0x0401) return false;
   u64 end = 2;
   for (const u64 length_bytes : {2, 4}) {
-    if (end + length_bytes > exported.size()) return false;
-    end += length_bytes + u64{length_bytes == 2 ? get16(&exported[end]) : get32(&exported[end])};
+    if (end + length_bytes > bytes.size()) return false;
+    end += length_bytes + (length_bytes == 2 ? get16(&bytes[end]) : get32(&bytes[end]));
   }
-  return end < exported.size();
+  return end == bytes.size();
 }
 
 GssStatus canonicalize(GssName* name) REQUIRES(qap_lock) {
@@ -107,8 +107,7 @@ i32 QapPImportPrName(QAP_HDL* session, const char* caller, const char* text, u32
 i32 QapPAclKeyToRec(std::span<const u8> key, QapNameRec* record) {
   if (key.size() < kQapNamePrefix) return QAPERR_INVALID_NAME;
   if (get16(key.data()) != static_cast<u16>(qap.adapter->info.id)) return QAPERR_UNKNOWN_MECH;
-  const auto exported = key.subspan(kQapNamePrefix);
-  return has_more_than_a_name(exported) ? QAPERR_INVALID_NAME : store_key(exported, record);
+  return store_key(key.subspan(kQapNamePrefix), record);
 }
 
 i32 QapPSetName(u32 type, const void* bytes, std::size_t length, QapNameRec* record) {
@@ -151,6 +150,10 @@ i32 QapPSetNewName(QAP_HDL* session, QapNameRec* record, const void* input, u32 
 i32 QapPGSSImportName(QAP_HDL* session, const QapNameRec& record, GssName* name) {
   name->reset();
   if (record.empty()) return QAP_OK;
+  // Here, because anybody may have made the key.
+  if (record.has_key() && !is_exported_name(record.key().subspan(kQapNamePrefix))) {
+    return QAPERR_INVALID_NAME;
+  }
   const QapArgument input = record.has_key()
                                 ? QapArgument::bytes("name", record.key().subspan(kQapNamePrefix))
                                 : QapArgument::text("name", record.text + kQapNamePrefix);

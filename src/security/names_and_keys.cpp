@@ -143,8 +143,7 @@ i32 deliver_peer_name(const char* function, const QAP_HDL& session, bool is_know
 
 i32 convert(const void* input, u32 length, bool is_key, QapNameRec* record, const auto& wanted)
     REQUIRES(qap_lock) {
-  const bool has_input = input != nullptr && (!is_key || length != 0);
-  if (!wanted.prepare() || !has_input) return QAPERR_FUNC_ARGS;
+  if (!wanted.prepare() || input == nullptr || length == 0) return QAPERR_FUNC_ARGS;
   const i32 code = QapPSetNewName(default_session(), record, input, length, is_key);
   if (code == QAP_OK) return wanted.take(*record);
   *record = {};
@@ -163,7 +162,8 @@ i32 key_to_name(const u8* key, u32 length, const auto& wanted) {
 i32 name_to_key(const char* function, const char* name, const auto& wanted) {
   const QapCall call(function, nullptr, QapCall::kSessionOrDefault);
   if (call.refusal() != QAP_OK) return call.refusal();
-  const i32 code = convert(name, 0, false, &converted_from_name, wanted);
+  const auto length = static_cast<u32>(std::strlen(or_empty(name)));
+  const i32 code = convert(name, length, false, &converted_from_name, wanted);
   return call.finish(code, {size_of(wanted, "buf_max"), QapArgument::text("name   ", name).in(),
                             QapArgument::bytes("aclkey ", converted_from_name.key()).out()});
 }

@@ -80,21 +80,36 @@ TEST_F(Names, AreParsed) {
 }
 
 TEST_F(Names, KeysAreChecked) {
+  constexpr std::size_t kMechanismLength = 4, kNameLength = 17;
+  const std::string good = acl_key("bob");
+  const auto with = [&](std::size_t at, std::string_view bytes) {
+    return std::string(good).replace(at, bytes.size(), bytes);
+  };
   const std::pair<std::string, i32> cases[] = {
-      {"\0\2\4\1bob"s, QAP_OK},
-      {""s, QAPERR_FUNC_ARGS},
-      {"\0"s, QAPERR_INVALID_NAME},
-      {"\0\2"s, QAPERR_GSSAPI},
-      {"\0\2\4\1bob\0by"s, QAPERR_INVALID_NAME},
-      {"\2\0\4\1bob"s, QAPERR_UNKNOWN_MECH},
-      {"\0\2\4\1"s + std::string(254, 'a'), QAPERR_NAME_TOO_LONG},
-      {"\0\2\4\1"s + std::string(1020, 'a'), QAPERR_NAME_TOO_LONG},
+      {good, QAP_OK},
+      {with(0, "\2\0"sv), QAPERR_UNKNOWN_MECH},
+      {acl_key(""), QAPERR_GSSAPI},
+      {acl_key(std::string(254, 'a')), QAPERR_NAME_TOO_LONG},
+      {acl_key(std::string(1005, 'a')), QAPERR_NAME_TOO_LONG},
+      {good + "y", QAPERR_INVALID_NAME},
+      {with(2, "\4\2"), QAPERR_INVALID_NAME},
+      {with(2, "\5\1"), QAPERR_INVALID_NAME},
+      {with(kMechanismLength, "\0\x0C"sv), QAPERR_INVALID_NAME},
+      {with(kMechanismLength, "\xFF\xFF"), QAPERR_INVALID_NAME},
+      {with(kNameLength, "\0\0\0\4"sv), QAPERR_INVALID_NAME},
+      {with(kNameLength, "\xFF\xFF\xFF\xFF"), QAPERR_INVALID_NAME},
   };
   for (const auto& [key, code] : cases) {
     char name[8] = "old";
     EXPECT_EQ(QapAclKeyToName_r(reinterpret_cast<const u8*>(key.data()), key.size(), name, 8),
               code);
     EXPECT_STREQ(name, code == QAP_OK ? "p:bob" : "");
+  }
+  for (std::size_t length = 0; length < good.size(); ++length) {
+    const std::vector<u8> cut(good.begin(), good.begin() + length);  // exact, for the sanitizer
+    char name[8];
+    EXPECT_EQ(QapAclKeyToName_r(cut.data(), static_cast<u32>(length), name, 8),
+              length == 0 ? QAPERR_FUNC_ARGS : QAPERR_INVALID_NAME);
   }
 }
 
@@ -105,20 +120,24 @@ TEST_F(Names, CopiesNeedRoom) {
   EXPECT_EQ(QapGetMyName_r(session, name, 8), QAP_OK);
   EXPECT_STREQ(name, "p:alice");
 
-  std::vector<u8> key(7, 0xFF);
+  const std::string expected = acl_key("x");
+  const auto size = static_cast<u32>(expected.size());
+  std::string key(size + 2, '?');
+  const auto bytes = reinterpret_cast<u8*>(key.data());
   u32 length;
-  EXPECT_EQ(QapNameToAclKey_r("p:x", key.data(), 4, &length), QAPERR_BUFFER_TOO_SMALL);
-  EXPECT_EQ(QapNameToAclKey_r(nullptr, key.data(), 7, &length), QAPERR_FUNC_ARGS);
-  EXPECT_EQ(QapNameToAclKey_r("p:x", key.data(), 5, &length), QAP_OK);
-  EXPECT_EQ(QapNameToAclKey_r("p:x", key.data(), 6, &length), QAP_OK);
-  EXPECT_EQ(length, 5u);
-  EXPECT_EQ(key, (std::vector<u8>{0, 2, 4, 1, 'x', 0, 0xFF}));
+  EXPECT_EQ(QapNameToAclKey_r("p:x", bytes, size - 1, &length), QAPERR_BUFFER_TOO_SMALL);
+  EXPECT_EQ(QapNameToAclKey_r(nullptr, bytes, size, &length), QAPERR_FUNC_ARGS);
+  EXPECT_EQ(QapNameToAclKey_r("", bytes, size, &length), QAPERR_FUNC_ARGS);
+  EXPECT_EQ(QapNameToAclKey_r("p:x", bytes, size, &length), QAP_OK);
+  EXPECT_EQ(QapNameToAclKey_r("p:x", bytes, size + 1, &length), QAP_OK);
+  EXPECT_EQ(length, size);
+  EXPECT_EQ(key, expected + "\0?"s);
 }
 
 TEST_F(Names, TheOwnOneIsSetClearedAndInherited) {
   ASSERT_EQ(QapSetMyName(session, "u:bob"), QAP_OK);
   EXPECT_EQ(own_name(), "p:bob");
-  u8 key[16];
+  u8 key[40];
   u32 length;
   ASSERT_EQ(QapGetMyAclKey_r(session, key, sizeof key, &length), QAP_OK);
   ASSERT_EQ(QapSetMyAclKey(session, key, 0), QAP_OK);
@@ -166,7 +185,7 @@ TEST_F(Names, ThePartnerIsToldOnceItIsKnown) {
   ASSERT_EQ(QapGetPeerNameU(session, &name16), QAP_OK);
   EXPECT_EQ(name16, u"p:server"sv);
   ASSERT_EQ(QapGetPeerAclKey(session, &key, &length), QAP_OK);
-  EXPECT_EQ(std::string(key, key + length), "\0\2\4\1server"s);
+  EXPECT_EQ(std::string(key, key + length), acl_key("server"));
 }
 
 TEST_F(Names, In16Bits) {

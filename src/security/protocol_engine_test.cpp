@@ -228,9 +228,8 @@ TEST_F(Engine, TheTwoAgreeOnAQualityThatNeitherFindsTooLow) {
 }
 
 TEST_F(Engine, PartnersAreNamedInEveryForm) {
-  const auto key = [](std::string_view name) { return "\0\2\4\1"s.append(name); };
   for (const bool is_expected : {true, false}) {
-    const std::string target = key("gate"), partner = key(is_expected ? "alice" : "bob");
+    const std::string target = acl_key("gate"), partner = acl_key(is_expected ? "alice" : "bob");
     const Session first, by_key, second, by_name;
     ASSERT_EQ(QapSessionInitiatorAK(first, 1, 0, as_bytes(target).data(), target.size()), 0);
     ASSERT_EQ(QapSessionAcceptFromAK(by_key, 0, as_bytes(partner).data(), partner.size()), 0);
@@ -444,9 +443,9 @@ TEST_F(Engine, TakesAllFramesOfOneInput) {
 }
 
 TEST_F(Engine, APartnersFarewellIsNeverASuccess) {
-  const auto error = [](std::string_view code) {
+  const auto error = [key = acl_key("mallory")](std::string_view code) {
     QapFields fields;
-    fields[QAP_FIELD_KEY] = as_bytes("\0\2\4\1mallory"sv);
+    fields[QAP_FIELD_KEY] = as_bytes(key);
     fields[QAP_FIELD_CODE] = as_bytes(code);
     return forged(FR_ERROR, "", "", 0, &fields);
   };

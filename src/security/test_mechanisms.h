@@ -47,6 +47,11 @@ inline i32 start_security(i32 program_type = QAP_PROGRAM_CLIENT, const char* ini
   return code == QAP_OK && !available ? QAPERR_NO_SEC : code;
 }
 
+// Of a Kerberos name.
+inline std::string acl_key(std::string_view name) {
+  return std::string("\0\2", 2) + stand_in::exported_name(name);
+}
+
 // Turns the trace on and collects the layer's lines.
 class SecurityTrace {
  public:
