@@ -7,6 +7,7 @@
 #include "security/credentials.h"
 #include "security/name_records.h"
 #include "security/security_errors.h"
+#include "security/sessions.h"
 
 namespace {
 
@@ -88,6 +89,31 @@ i32 send_first_init(QAP_HDL* session, QapSessionState state) REQUIRES(qap_lock) 
   return send_token(session, FR_INIT, token, flags, &fields);
 }
 
+// The new context is made beside the old one. If it cannot be, for want of a key server perhaps,
+// the old one stays in use, and there is no frame.
+i32 begin_refresh(QAP_HDL* session) REQUIRES(qap_lock) {
+  session->frame_buffer.used = 0;
+  GssContext old = std::move(session->context);
+  const bool old_may_move = session->context_may_move;
+  i32 code = QapPReplaceContext(session, QAP_STATE_DO_INI_REFR);
+  if (code == QAP_OK) code = send_first_init(session, QAP_STATE_INI_REFR);
+  if (code == QAP_OK) return code;
+
+  QAP_TRACE(2, "%s(): refresh failed (%s), going on with the old context\n", kFrameOut,
+            QapErrName(code));
+  QapPSessionCleanup(session, true, false);  // nor must this error stand for a later one
+  session->context = std::move(old);
+  session->context_may_move = old_may_move;
+  session->frame_flags = 0;
+  session->init_requested = false;
+  session->state = QAP_STATE_ESTABLISHED;
+  // The next try comes late, or every message would wait for the key server.
+  u32 context_left = 0;
+  QapPContextTime(session, &context_left);
+  session->refresh_watermark = context_left != 0 ? static_cast<i32>(context_left / 2) : -1;
+  return QAP_OK;
+}
+
 // Whether a new context would last so much longer that it is worth its price.
 bool is_worth_a_refresh(u64 context_left, u64 credentials_left) REQUIRES(qap_lock) {
   constexpr u64 kGain = 600, kLastGain = 300;
@@ -135,11 +161,12 @@ i32 take_refresh_request(QAP_HDL* session) REQUIRES(qap_lock) {
     session->refresh_watermark -= kInitiatorsPause;
   }
   if (nears_its_end(context_left) && is_worth_a_refresh(context_left, credentials_left)) {
-    session->state = QAP_STATE_DO_INI_REFR;
-    return begin_handshake(session);
+    const i32 code = begin_refresh(session);
+    if (code != QAP_OK || session->frame_buffer.used != 0) return code;
+  } else {
+    QAP_TRACE(3, "%s(): Refresh Request ignored, Credentials near expiration (%s)\n", kFrameIn,
+              QapLifetimeText(credentials_left));
   }
-  QAP_TRACE(3, "%s(): Refresh Request ignored, Credentials near expiration (%s)\n", kFrameIn,
-            QapLifetimeText(credentials_left));
   session->init_requested = false;
   return send_bare(session, FR_REJECTED, kQapRefreshFlag);
 }
@@ -343,8 +370,7 @@ i32 begin_handshake(QAP_HDL* session) {
     case QAP_STATE_DO_INITIATE:
       return send_first_init(session, QAP_STATE_INITIATING);
     case QAP_STATE_DO_INI_REFR:
-      if (const i32 code = QapPReplaceContext(session, QAP_STATE_DO_INI_REFR)) return code;
-      return send_first_init(session, QAP_STATE_INI_REFR);
+      return begin_refresh(session);
     case QAP_STATE_DO_ACC_REFR:
       session->frame_flags |= kQapRefreshFlag;
       return send_init_request(session);

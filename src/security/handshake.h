@@ -19,7 +19,8 @@
 
 #include "security/frames.h"
 
-// The first frame of a session in one of the four DO_ states.
+// The first frame of a session in one of the four DO_ states. There is none when the session goes
+// on with its old context, because it gets no new one.
 i32 begin_handshake(QAP_HDL* session) REQUIRES(qap_lock);
 
 // Before an established session sends: puts it into a DO_ state when a refresh is due.

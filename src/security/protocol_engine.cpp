@@ -80,7 +80,10 @@ i32 send_established(QAP_HDL* session, QapBytes data, bool* is_taken) REQUIRES(q
       session->qop.min = session->qop.use;
     }
     if (const i32 code = consider_refresh(session)) return code;
-    if (session->state != QAP_STATE_ESTABLISHED) return begin_handshake(session);
+    if (session->state != QAP_STATE_ESTABLISHED) {
+      const i32 code = begin_handshake(session);
+      if (code != QAP_OK || session->frame_buffer.used != 0) return code;
+    }
     if (const i32 code = send_data(session, data)) return code;
     session->partner_spoke_last = false;
   }

@@ -401,6 +401,34 @@ TEST_F(Engine, RenewsOnlyWhereThatGainsTimeAndOnlyWithTheSamePartner) {
   EXPECT_STREQ(pair.server->peer_name.text, "p:alice");
 }
 
+TEST_F(Engine, GoesOnWithTheOldContextWhenNoNewOneCanBeHad) {
+  // The first credentials are those that are asked for their lifetime.
+  for (const auto& [call, successes] :
+       {std::pair{"init_sec_context", 0}, {"acquire_cred", 1}, {"import_name", 0}}) {
+    SCOPED_TRACE(call);
+    mechanism->clock = 0;
+    const Pair pair;
+    pair.call();
+    const auto fail_next = [&, call = call, successes = successes] {
+      mechanism->failing_call = call;
+      mechanism->calls_before_failure = successes;
+    };
+    mechanism->clock += 35500;
+    fail_next();
+    EXPECT_EQ(pair.call(), "DATA_WRAP=hello");
+    EXPECT_EQ(pair.call(), "DATA_WRAP=hello");  // without another try
+    fail_next();
+    EXPECT_EQ(pair.reply(), "INIT_REQ REJECTED DATA_WRAP=hello");
+    u8 fix = 9;
+    EXPECT_EQ(QapQueryFixProcess(pair.client, &fix), QAP_OK);
+    EXPECT_EQ(fix, 0);
+
+    mechanism->clock += 300;
+    EXPECT_EQ(pair.call(), "INIT ACCEPT DATA_WRAP=hello");
+    EXPECT_EQ(pair.reply(), "DATA_WRAP=hello");
+  }
+}
+
 TEST_F(Engine, NobodyOnTheWayBringsARenewalAboutBeforeItsTime) {
   const auto refresh_of_another = [] {
     std::string init = Pair().client.output("x").frame;
