@@ -77,12 +77,16 @@ class ProtectedSite : public Test {
     return count;
   }
 
-  Server& register_server(const std::string& more = "-Q8") {
+  Server& register_server(const std::string& more = "-Q8", bool polls = false) {
     Arguments arguments = site.registration();
     arguments.insert(arguments.end(), {"-L" + library, "-Sp:server", more});
     const ZOP_HANDLE connection = accept(arguments);
     EXPECT_TRUE(site.gateway().await_registration("ORDERS"));
-    return site.add_server([=] { return serve(connection); });
+    return site.add_server([=] {
+      ZOP_RC rc = ZOP_OK;
+      while (polls && (rc = ZopListenU(connection)) == ZOP_RETRY) std::this_thread::sleep_for(1ms);
+      return rc == ZOP_OK ? serve(connection) : Ending{.rc = rc, .error = last_error()};
+    });
   }
 
   std::string protection() const {
@@ -542,6 +546,46 @@ TEST_F(ProtectedCallsOverTime, WhoeverIsAboutToSendRenewsTheContext) {
   mechanism->credentials_lifetime = 500;  // so the server's request is rejected
   EXPECT_EQ(add(connection, 3, 4, u"Z_SLOW"), (Sum{ZOP_OK, 7}));
   EXPECT_EQ(frames_of(kInit), 3);
+  mechanism->credentials_lifetime = GSS_C_INDEFINITE;
+  mechanism->clock += 100;
+  EXPECT_EQ(add(connection, 1, 2), (Sum{ZOP_OK, 3}));
+  EXPECT_EQ(frames_of(kInit), 4);
+
+  mechanism->failing_call = "init_sec_context";  // the client cannot renew it either
+  EXPECT_EQ(add(connection, 5, 6, u"Z_SLOW"), (Sum{ZOP_OK, 11}));
+  EXPECT_EQ(frames_of(kInit), 4);
+}
+
+// Drops what a side sends, from so many blocks on.
+auto silence(bool of_client, int from) {
+  return [=, count = 0](Bytes block, bool from_client) mutable {
+    return from_client == of_client && ++count >= from ? Blocks{} : Blocks{block};
+  };
+}
+
+TEST_F(ProtectedCallsOverTime, ATimeLimitHoldsForTheHandshakeToo) {
+  const ZOP_HANDLE connection = open();
+  site.gateway().misbehave({.intercept = silence(false, 1)});
+  EXPECT_EQ(ZopCallReceiveTimedU(connection, u"Z_ADD", nullptr, nullptr, nullptr, nullptr, 300),
+            ZOP_TIMEOUT)
+      << last_error().message;
+  site.gateway().misbehave({});
+}
+
+TEST_F(ProtectedCallsOverTime, ACallerThatFallsSilentInTheHandshakeDoesNotKeepTheServer) {
+  ZopSetSystemTimeoutU(1000);
+  for (const bool polls : {false, true}) {
+    SCOPED_TRACE(polls);
+    register_server("-Q8", polls);
+    const ZOP_HANDLE silent = open("", Partner::kRegistered);
+    site.gateway().misbehave({.intercept = silence(true, 2)});
+    ASSERT_EQ(ZopCallU(silent, u"Z_ADD", nullptr, nullptr), ZOP_OK);
+    ASSERT_EQ(ZopListenU(silent), ZOP_RETRY);
+    EXPECT_TRUE(says(site.last_server().await_end().error.message, "timeout"));
+    site.gateway().misbehave({});
+  }
+  register_server("-Q8", true);
+  EXPECT_EQ(add(open("", Partner::kRegistered), 1, 2), (Sum{ZOP_OK, 3}));
 }
 
 TEST_F(ProtectedCallsOverTime, ACallerThatOnlyListensTakesPartInARenewal) {

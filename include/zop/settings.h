@@ -108,7 +108,7 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *
  * Limits
  *   ZOP_CONNECT_TIMEOUT         seconds that an open waits for the answer to its logon (60)
- *   CPIC_CONNECT_TIMEOUT        milliseconds that it waits for its gateway (60000)
+ *   CPIC_CONNECT_TIMEOUT        milliseconds for its gateway, and for a protected handshake (60000)
  *   CPIC_MAX_CONV               connections through gateways that a process has room for, up to
  *                               16000 (100)
  *   ZOP_MAX_REG_IDLE            seconds without a caller until a server checks its gateway (300)

@@ -7,6 +7,7 @@
 #include "core/connection_buffer.h"
 #include "core/connection_lifecycle.h"
 #include "core/thread_block.h"
+#include "gateway/driver_services.h"
 #include "platform/clocks.h"
 #include "zop/client.h"
 #include "zop/server.h"
@@ -33,21 +34,29 @@ ZOP_RC look_for_input(ZOP_HANDLE handle, const VEM_UC* api_name, Listen listen) 
   return answer(code == ZOPIO_ERROR_DEALLOCATED ? ZOP_CLOSED : ZOP_FAILURE);
 }
 
-}  // namespace
-
 // A client's transport can only be polled. Each pause is an eighth of the time waited so far: a
 // quick reply is seen quickly, and a slow one costs few system calls.
-ZOP_RC zop_wait_for_reply(ZOP_HANDLE handle, i64 milliseconds) {
+ZOP_RC look_until(ZOP_HANDLE handle, i64 end) {
   const i64 start = platform::monotonic_ns();
-  const i64 end = start + milliseconds * kNanosecondsPerMs;
   for (;;) {
     const ZOP_RC rc = ZopListenU(handle);
-    if (rc != ZOP_RETRY) return rc;
+    if (rc == ZOP_OK) return rc;
     const i64 now = platform::monotonic_ns();
-    if (now >= end) return ZOP_TIMEOUT;
+    if (now >= end) return ZOP_TIMEOUT;  // also where a handshake has failed for want of time
+    if (rc != ZOP_RETRY) return rc;
     const i64 pause = std::clamp((now - start) / 8, kShortestPauseNs, kLongestPauseNs);
     platform::sleep_us((std::min(pause, end - now) + 999) / 1000);
   }
+}
+
+}  // namespace
+
+ZOP_RC zop_wait_for_reply(ZOP_HANDLE handle, i64 milliseconds) {
+  const i64 end = platform::monotonic_ns() + milliseconds * kNanosecondsPerMs;
+  zop_cpix_limit_handshake(handle, static_cast<i32>(std::min<i64>(milliseconds, INT32_MAX)));
+  const ZOP_RC rc = look_until(handle, end);
+  if (rc == ZOP_OK) zop_cpix_limit_handshake(handle, -1);  // else nothing more is said on it
+  return rc;
 }
 
 ZOP_RC ZopListenU(ZOP_HANDLE connection) {

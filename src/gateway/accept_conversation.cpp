@@ -126,6 +126,7 @@ u32 make_passed_entry(const CpicConv* registration, CpicConv** passed) {
   conv->gw_version = registration->gw_version;
   conv->hdr_len = registration->hdr_len;
   conv->protocol = registration->protocol;
+  conv->connect_timeout = registration->connect_timeout;
   *conv->qap_data = *registration->qap_data;
   conv->reg_state = REG_RUNNING;
   conv->reg_hook = cpic::index_of(registration);

@@ -10,6 +10,7 @@
 
 #include "gateway/appc_header.h"
 #include "gateway/cpic_codes.h"
+#include "platform/clocks.h"
 
 struct QAP_HDL;
 
@@ -102,6 +103,11 @@ struct CpicConv {
   i32 hdr_received = 0;           // bytes of an answer that came before the time ran out
   u8 canceled = 0;                // a cancel has been announced and not yet confirmed
 
+  // The ends of longer waits.
+  platform::Deadline receive_end = -1;    // of the receive under way
+  platform::Deadline handshake_end = -1;  // of a handshake that one or more receives take part in
+  platform::Deadline call_end = -1;       // of a call that closes the connection when it is late
+
   bool is_answered = false;        // nothing has been sent since the gateway's last answer
   bool may_close_at_once = false;  // closing can destroy nothing that the partner waits for
 
@@ -127,6 +133,7 @@ struct CpicConv {
   QAP_HDL* qap_hdl = nullptr;
   u32 qap_state = QAP_OFF;
   std::unique_ptr<u8[]> qap_gathered;     // data of one receive from before and after a handshake
+  u32 qap_gathered_length = 0;            // while that handshake lasts
   std::unique_ptr<CpicQapData> qap_data;  // there while the entry is in use
 
   i32 trace_raw = 0;

@@ -53,7 +53,7 @@ u32 deliver(const VEM_UC* call, CpicConv* conv, Bytes data, const CpicReceiveRes
   return deliver_kept_data(call, conv, receipt);
 }
 
-u32 deliver_protected(const VEM_UC* call, CpicConv* conv, const Answer& answer,
+u32 deliver_protected(const VEM_UC* call, CpicConv* conv, u8 function, const Answer& answer,
                       const Receipt& receipt) {
   trace_block(conv, kFromGateway, answer.data, u"data before qap");
   TRACE(2, u"---> start qap processing\n");
@@ -66,6 +66,7 @@ u32 deliver_protected(const VEM_UC* call, CpicConv* conv, const Answer& answer,
   i32 length = 0;
   const u32 code = STIQapIn(id, conv, conv->header(), answer.data.data(),
                             static_cast<i32>(answer.data.size()), &data, &length, nullptr);
+  if (code == CM_VEM_TIMEOUT_RETRY) return note_timeout(call, conv, function);
   if (code != CM_OK) return end_after_secure_step(call, u"STIQapIn", conv, watch, code);
   TRACE(2, u"<--- end qap processing\n");
   return deliver(call, conv, {data, static_cast<u32>(length)},
@@ -89,8 +90,13 @@ u32 check_requested_length(const VEM_UC* call, u32 length, u32 limit) {
 
 u32 await_data(const VEM_UC* call, CpicConv* conv, u8 function, Answer* answer) {
   const i32 timeout = receive_timeout(conv);
-  if (timeout != 0 || conv->timeouts != 0)
-    return await_answer(call, conv, function, timeout, answer);
+  conv->receive_end = timeout;
+  if (timeout != 0 || conv->timeouts != 0) {
+    const u32 code = await_answer(call, conv, function,
+                                  sooner(timeout, conv->handshake_end.remaining_ms()), answer);
+    if (code != CM_VEM_TIMEOUT_RETRY || check_time(call, conv->handshake_end) == code) return code;
+    return end_with_error(conv, C_QAP_ERROR, CM_SECURITY_NOT_VALID, CM_PRODUCT_SPECIFIC_ERROR);
+  }
   if (function == cpic_fn::CMSEND) {
     TRACE(2, u"%s:  don't return data in first call with timeout == 0\n", call);
   } else {
@@ -99,13 +105,13 @@ u32 await_data(const VEM_UC* call, CpicConv* conv, u8 function, Answer* answer) 
   return note_timeout(call, conv, function);
 }
 
-u32 deliver_answer(const VEM_UC* call, CpicConv* conv, const Answer& answer,
+u32 deliver_answer(const VEM_UC* call, CpicConv* conv, u8 function, const Answer& answer,
                    const Receipt& receipt) {
   if (answer.rc != CM_OK && answer.rc != CM_DEALLOCATED_NORMAL) return end_if_over(conv, answer.rc);
   take_code_page(call, conv, answer);
   take_conn_idx(call, conv, answer);
-  if (conv->qap_state == QAP_ENABLED && !answer.data.empty()) {
-    return deliver_protected(call, conv, answer, receipt);
+  if (conv->qap_state == QAP_ENABLED && (!answer.data.empty() || conv->qap_gathered_length != 0)) {
+    return deliver_protected(call, conv, function, answer, receipt);
   }
   const std::size_t claimed = get32(answer.header + appc::kReceivedLength);
   return deliver(call, conv, answer.data.first(std::min(claimed, answer.data.size())),

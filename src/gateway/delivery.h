@@ -28,11 +28,13 @@ inline u32 receive_maximum(const CpicConv* conv, const Receipt& receipt) {
   return conv->qap_state == QAP_ENABLED ? appc::kMaxBlock : receipt.room;
 }
 
-// await_answer for a receive, whose first call with a time-out of 0 only posts its request.
+// await_answer for a receive, whose first call with a time-out of 0 only posts its request. A
+// handshake that the last receive has left open must be over in time, or the conversation ends.
 u32 await_data(const VEM_UC* call, CpicConv* conv, u8 function, Answer* answer);
 
 // Both answer the receive's return code, and end the conversation when that says it is over.
-u32 deliver_answer(const VEM_UC* call, CpicConv* conv, const Answer& answer,
+// CM_VEM_TIMEOUT_RETRY: the answer was part of a handshake, and `function` is to be repeated.
+u32 deliver_answer(const VEM_UC* call, CpicConv* conv, u8 function, const Answer& answer,
                    const Receipt& receipt);
 u32 deliver_kept_data(const VEM_UC* call, CpicConv* conv, const Receipt& receipt);
 

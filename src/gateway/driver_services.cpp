@@ -5,6 +5,7 @@
 #include "core/container_ids.h"
 #include "core/container_writer.h"
 #include "core/trace_files.h"
+#include "gateway/conversation_table.h"
 #include "gateway/cpic_settings.h"
 #include "gateway/driver_steps.h"
 #include "gateway/protected_conversation.h"
@@ -61,6 +62,11 @@ IoCode zop_cpix_send_own_name(ZOP_HANDLE handle) {
 
 i32 zop_cpix_set_connect_timeout(i32 milliseconds) {
   return VEM_CMCONNECTTIMEOUT(static_cast<u32>(milliseconds), nullptr) != CM_OK;
+}
+
+void zop_cpix_limit_handshake(ZOP_HANDLE handle, i32 milliseconds) {
+  CpicConv* const conv = STISearchConv(conversation_of(handle), 0);
+  if (conv != nullptr) conv->call_end = milliseconds;
 }
 
 i32 zop_cpix_qap_mode(ZOP_HANDLE handle, u32* mode) {

@@ -21,6 +21,10 @@ IoCode zop_cpix_send_own_name(ZOP_HANDLE handle);
 // For the calling thread's connects; -1 waits without limit.
 i32 zop_cpix_set_connect_timeout(i32 milliseconds);
 
+// For a call that closes the connection when its time is over: a handshake before it keeps to that
+// time. -1 lifts the limit.
+void zop_cpix_limit_handshake(ZOP_HANDLE handle, i32 milliseconds);
+
 // ---- Protected connections -------------------------------------------------------------------
 // *mode becomes 1 or 0. With 1 the connection is marked as protected.
 i32 zop_cpix_qap_mode(ZOP_HANDLE handle, u32* mode);

@@ -136,7 +136,7 @@ u32 take_answer(CpicConv* conv, const Request& request, u8* conversation_id) {
   if (!claim_or_refuse(kCall, conv, id)) return end_conversation(conv, CM_DEALLOCATED_ABEND);
   std::memcpy(conversation_id, id, appc::kIdLength);
   if ((request.opcode & kOpReceive) != 0)
-    return deliver_answer(kCall, conv, answer, request.receipt);
+    return deliver_answer(kCall, conv, cpic_fn::CMRCV, answer, request.receipt);
 
   take_code_page(kCall, conv, answer);
   take_conn_idx(kCall, conv, answer);

@@ -8,6 +8,7 @@
 #include "gateway/conversation_steps.h"
 #include "gateway/secure_layer_calls.h"
 #include "gateway/send_and_receive.h"
+#include "network/network_calls.h"
 #include "security/protocol_engine.h"
 
 using namespace cpic;
@@ -58,22 +59,30 @@ u32 process_output(CpicConv* conv, const void* data, i32 length, Output* output)
 
 class Handshake {
  public:
-  Handshake(const VEM_UC* call, u8* id, CpicConv* conv, u8* header, const u8* extension)
+  // `end` is that of all exchanges together.
+  Handshake(const VEM_UC* call, u8* id, CpicConv* conv, u8* header, const u8* extension,
+            const platform::Deadline& end)
       : call_(call),
         id_(id),
         conv_(conv),
         header_(header),
         extension_(extension),
-        opens_(extension != nullptr) {}
+        opens_(extension != nullptr),
+        end_(end) {}
 
-  // Sends a token and reads the answer, whatever its return code.
-  u32 exchange(Bytes token, Answer* answer) {
+  // Sends a token and reads the answer, whatever its return code. CM_VEM_TIMEOUT_RETRY: the
+  // caller's time is over, and the answer still to be read.
+  u32 exchange(Bytes token, const platform::Deadline& callers_end, Answer* answer) {
     if (token.size() > appc::kMaxBlock) return fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
     const auto length = static_cast<u32>(token.size());
     write_header();
     u8* const tail = std::ranges::copy(token, header_ + appc::kHeaderLength).out;
     u32 code = send_request(call_, conv_, header_, length + write_tail(tail, length), tail);
-    if (code == CM_OK) code = read_answer(call_, conv_, -1, answer);
+    if (code != CM_OK) return code;
+    // Without time no answer is read, though it may be there: a partner could talk for ever.
+    const i32 timeout = sooner(end_.remaining_ms(), callers_end.remaining_ms());
+    code = timeout != 0 ? read_answer(call_, conv_, timeout, answer) : CM_VEM_TIMEOUT_RETRY;
+    if (code == CM_VEM_TIMEOUT_RETRY) return check_time(call_, end_);
     if (code != CM_OK) return code;
     std::memcpy(header_, answer->header, appc::kHeaderLength);
     if (id_[0] == 0) std::memcpy(id_, header_ + appc::kConvId, appc::kIdLength);
@@ -119,6 +128,7 @@ class Handshake {
   u8* const header_;
   const u8* extension_;  // until it has gone out
   const bool opens_;     // so each header begins as the one before it
+  const platform::Deadline end_;
 };
 
 u32 end_as_told(CpicConv* conv, u32 code) {
@@ -131,7 +141,7 @@ u32 shake_hands(Handshake* handshake, CpicConv* conv, Bytes token) {
   Input input = {.reply = token};
   do {
     Answer answer;
-    if (const u32 code = handshake->exchange(input.reply, &answer)) return code;
+    if (const u32 code = handshake->exchange(input.reply, -1, &answer)) return code;
     if (answer.rc != CM_OK) return end_as_told(conv, answer.rc);
     if (const u32 code = process_input(kOut, conv, answer.data, &input)) return code;
     if (!input.data.empty()) {
@@ -157,7 +167,8 @@ u32 protect(u8* id, CpicConv* conv, u8* header, const void* data, i32 length, co
     }
     data = std::memcpy(copy.get(), data, static_cast<u32>(length));
   }
-  Handshake handshake(kOut, id, conv, header, extension);
+  Handshake handshake(kOut, id, conv, header, extension,
+                      conv->call_end.unlimited() ? conv->connect_timeout : conv->call_end);
   u32 code = CM_OK;
   while (code == CM_OK && !output->holds_data) {
     code = shake_hands(&handshake, conv, output->block);
@@ -167,26 +178,27 @@ u32 protect(u8* id, CpicConv* conv, u8* header, const void* data, i32 length, co
 }
 
 // Data that has come in one block with a token must outlast the exchange that follows.
-u32 gather(CpicConv* conv, Bytes data, u32* gathered) {
+u32 gather(CpicConv* conv, Bytes data) {
   constexpr u32 kRoom = 4 * appc::kMaxBlock;
   if (data.empty()) return CM_OK;
-  if (data.size() > kRoom - *gathered) return fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
+  u32& gathered = conv->qap_gathered_length;
+  if (data.size() > kRoom - gathered) return fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
   if (conv->qap_gathered == nullptr) conv->qap_gathered.reset(new (std::nothrow) u8[kRoom]);
   if (conv->qap_gathered == nullptr) return no_memory(CM_PRODUCT_SPECIFIC_ERROR, kIn, kRoom);
-  std::ranges::copy(data, conv->qap_gathered.get() + *gathered);
-  *gathered += static_cast<u32>(data.size());
+  std::ranges::copy(data, conv->qap_gathered.get() + gathered);
+  gathered += static_cast<u32>(data.size());
   return CM_OK;
 }
 
 u32 unprotect(u8* id, CpicConv* conv, u8* header, Bytes block, Input* input) {
   if (const u32 code = process_input(kIn, conv, block, input)) return code;
-  Handshake handshake(kIn, id, conv, header, nullptr);
-  u32 gathered = 0;
+  if (conv->handshake_end.unlimited()) conv->handshake_end = conv->connect_timeout;
+  Handshake handshake(kIn, id, conv, header, nullptr, conv->handshake_end);
   // A partner that has gone needs no reply, and its last data may come with that news.
   while (!input->reply.empty() && get32(header + appc::kAppcRc) == CM_OK) {
     Answer answer;
-    if (const u32 code = gather(conv, input->data, &gathered)) return code;
-    if (const u32 code = handshake.exchange(input->reply, &answer)) return code;
+    if (const u32 code = gather(conv, input->data)) return code;
+    if (const u32 code = handshake.exchange(input->reply, conv->receive_end, &answer)) return code;
     if (answer.rc != CM_OK && answer.rc != CM_DEALLOCATED_NORMAL) {
       return end_as_told(conv, answer.rc);
     }
@@ -196,9 +208,10 @@ u32 unprotect(u8* id, CpicConv* conv, u8* header, Bytes block, Input* input) {
     }
     if (const u32 code = process_input(kIn, conv, answer.data, input)) return code;
   }
-  if (gathered == 0) return CM_OK;
-  const u32 code = gather(conv, input->data, &gathered);
-  input->data = {conv->qap_gathered.get(), gathered};
+  conv->handshake_end = -1;
+  if (conv->qap_gathered_length == 0) return CM_OK;
+  const u32 code = gather(conv, input->data);
+  input->data = {conv->qap_gathered.get(), std::exchange(conv->qap_gathered_length, 0)};
   return code;
 }
 
@@ -209,6 +222,13 @@ u32 hand_out(u32 code, Bytes bytes, const u8** result, i32* result_length, u32* 
 }
 
 }  // namespace
+
+u32 cpic::check_time(const VEM_UC* call, const platform::Deadline& handshake_end) {
+  if (handshake_end.remaining_ms() != 0) return CM_VEM_TIMEOUT_RETRY;
+  NiErrSet(NIETIMEOUT);
+  log_failed_step(call, u"STIAsRcvFromGw", kAnswerTimedOut);
+  return CM_PRODUCT_SPECIFIC_ERROR;
+}
 
 u32 STIQapOut(u8* conversation_id, CpicConv* conv, u8* header, const void* data, i32 length,
               const u8** result, i32* result_length, const u8* extension, u32* rc) {

@@ -26,10 +26,13 @@ using namespace session_test;
 // The conversation is the acceptor, and the test its initiator.
 class ProtectedData : public ConversationTest {
  protected:
-  void SetUp() override {
+  void connect_protected() {
     connect();
     *conv->qap_data = {.lib = u"libtest_mechanism.so", .mode = kQapModeOn};
     ASSERT_EQ(STIQapSetUpAccp(conv), CM_OK);
+  }
+  void SetUp() override {
+    connect_protected();
     ASSERT_EQ(QapSessionInit(&client.handle), QAP_OK);
     ASSERT_EQ(QapSessionInitiator(client, 1, 0, "p:server"), QAP_OK);
   }
@@ -86,6 +89,40 @@ TEST_F(ProtectedData, NoDataIsLostBeforeARenewalNorWithTheEndAfterIt) {
   EXPECT_TRUE(receive_after_handshake(before, late, CM_DEALLOCATED_NORMAL, 30000).data == early);
   EXPECT_TRUE(receive(30000) == (Received{CM_DEALLOCATED_NORMAL, late, 2, 1}));
   EXPECT_TRUE(is_gone());
+}
+
+TEST_F(ProtectedData, AReceiveThatRunsOutOfTimeLeavesTheHandshakeToTheNext) {
+  ASSERT_EQ(receive_after_handshake("", "first").data, "first");
+  const std::string before = client.output("before ").frame;
+  mechanism->clock += 35500;
+  answer(answer_with(0, before + client.output("x").frame));
+  set_timeout(200);
+  EXPECT_EQ(receive(), Received{CM_VEM_TIMEOUT_RETRY});
+  request();
+  EXPECT_EQ(client.input(frame_sent()).code, QAP_OK);
+  answer(answer_with(0, client.output("and after").frame));
+  EXPECT_EQ(receive().data, "before and after");
+}
+
+TEST_F(ProtectedData, NeitherSilenceNorChatterOutlastsTheTimeForAHandshake) {
+  std::string of_unknown_type = forged(FR_REJECTED);  // which is answered
+  of_unknown_type[8] = 20;
+  for (const int frames : {1, 2000}) {
+    for (const bool sends : {false, true}) {
+      SCOPED_TRACE(std::to_string(frames) + (sends ? " to a sender" : " to a receiver"));
+      connect_protected();
+      conv->connect_timeout = 5;
+      for (int i = 0; i < frames; ++i) answer(answer_with(0, of_unknown_type));
+      if (sends) {
+        ASSERT_EQ(send("held"), CM_OK);
+        EXPECT_EQ(STFLUS(id, nullptr), CM_PRODUCT_SPECIFIC_ERROR);
+      } else {
+        EXPECT_EQ(receive(), Received{CM_PRODUCT_SPECIFIC_ERROR});
+      }
+      EXPECT_EQ(error_field(ERR_FLD_RC), std::to_string(NIETIMEOUT));
+      EXPECT_TRUE(is_gone());
+    }
+  }
 }
 
 TEST_F(ProtectedData, DataInTheClearEndsTheConversationAndThePartnerIsTold) {

@@ -44,7 +44,7 @@ u32 receive(const u8* conversation_id, const Receipt& receipt, bool pending_only
   }
   Answer answer;
   code = await_data(kCall, conv, pending_only ? cpic_fn::CM_NO_FUNCTION : cpic_fn::CMRCV, &answer);
-  return code == CM_OK ? deliver_answer(kCall, conv, answer, receipt) : code;
+  return code == CM_OK ? deliver_answer(kCall, conv, cpic_fn::CMRCV, answer, receipt) : code;
 }
 
 }  // namespace

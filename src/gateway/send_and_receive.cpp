@@ -13,7 +13,7 @@ u32 take_answer(CpicConv* conv, const Receipt& receipt, u8 function) {
   Answer answer;
   u32 code = await_data(kCall, conv, function, &answer);
   if (code != CM_OK) return code;
-  code = deliver_answer(kCall, conv, answer, receipt);
+  code = deliver_answer(kCall, conv, function, answer, receipt);
   return code == CM_OK && answer.asks_for_sync() ? synchronise(conv) : code;
 }
 
