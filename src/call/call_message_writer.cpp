@@ -170,6 +170,7 @@ IoCode ZopCallNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle,
   zop_stx_set_prog_func(handle, function.data(), units_in(function), kOwnProgram.data(),
                         units_in(kOwnProgram));
 
+  delta_call_begins(handle);
   if (const IoCode failure = put_call_head(*context, *connection, function)) return failure;
   if (const IoCode failure = begin_body(context)) return failure;
   if (calls_object) {
@@ -242,7 +243,10 @@ IoCode ZopCallEnd(ZopCallCtx* context) {
 IoCode ZopBackEnd(ZopCallCtx* context) {
   const ZOP_HANDLE handle = context->handle;
   zop_note_answer(handle);
-  if (context->is_silent()) return ZOPIO_OK;
+  if (context->is_silent()) {
+    delta_call_answered(handle);
+    return ZOPIO_OK;
+  }
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return no_connection(handle, u"ZopBackEnd");
   if (const IoCode failure = put_changes_and_time(*context)) return failure;

@@ -33,7 +33,7 @@ std::optional<Due> settle(DeltaRegistry& registry, std::size_t index) REQUIRES(l
     object->discarded = true;
     return Due{entry, nullptr};
   }
-  if (!may_touch({&registry, entry.id, object})) {
+  if (object->thread != this_thread()) {
     object->withdrawn = true;
     return Due{{entry.id, kDeltaReject, 0, 0}, nullptr};
   }
@@ -143,13 +143,15 @@ void withdraw_all(DeltaRegistry& registry) {
 // Null when there is nothing to send. A log that will never be sent is dropped.
 DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_cntl(handle);
-  if (!connection || !connection->delta.registry) return nullptr;
+  if (!connection) return nullptr;
+  const bool drops_call = std::exchange(connection->incoming.unread, false);
+  DeltaRegistry* registry = connection->delta.registry;
+  if (!registry) return nullptr;
   if (!active_connection(handle)) {
     delta_log_reset(handle);
     return nullptr;
   }
-  DeltaRegistry* registry = connection->delta.registry;
-  if (std::exchange(connection->incoming.unread, false)) withdraw_all(*registry);
+  if (drops_call) withdraw_all(*registry);
   return registry;
 }
 
@@ -162,7 +164,6 @@ IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value) {
 IoCode delta_send_pending(ZOP_HANDLE handle) {
   DeltaRegistry* registry = sending_registry(handle);
   if (!registry) return ZOPIO_OK;
-  if (zop_stx_is_calling(registry->connection)) registry->calling_thread = this_thread();
   for (std::size_t index = 0; const auto notice = next_notice(*registry, &index);) {
     trace_step(*registry, kDeltaSentUrgently, notice->id, &*notice);
     if (const IoCode failure = put_notice(registry->connection, *notice)) return failure;

@@ -92,7 +92,8 @@ class DeltaModel : public ConversationTest, public testing::WithParamInterface<u
     while (rc == ZOP_CALL) {
       VEM_UC name[ZOP_NAME_UNITS];
       ASSERT_EQ(ZopGetNameU(handle, name), ZOP_OK);
-      ASSERT_EQ(serve_call(side, handle), ZOP_OK) << error_file();
+      const auto serve_it = [&] { EXPECT_EQ(serve_call(side, handle), ZOP_OK) << error_file(); };
+      roll(2) == 0 ? serve_it() : std::thread(serve_it).join();
       rc = ZopReceiveU(handle, nullptr, tables.data(), &key);
     }
     ASSERT_EQ(rc, exchange.raised ? ZOP_EXCEPTION : ZOP_OK) << error_file();

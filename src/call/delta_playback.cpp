@@ -107,7 +107,9 @@ GetCode delta_receive_table(ZOP_HANDLE handle, u32 id, TABH* table, const DELTA_
   if (!registry) return ZOPGET_NO_MEMORY;
   if (head) {
     take_info(*head, info);
-    if (!enter(*registry, id, *head)) return ZOPGET_NO_MEMORY;
+    const Registration entered = enter(*registry, id, *head);
+    if (!entered) return ZOPGET_NO_MEMORY;
+    entered.object->is_lent = registry->caller != 0;
     append_to_log(*registry, {id, kDeltaConfirm, 0, 0});
   } else {
     reject(*registry, id);

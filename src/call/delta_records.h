@@ -53,6 +53,7 @@ struct DeltaObject {
   bool changed;  // in a way that the partner has not been told
   u64 since;     // entries of the log before this one belong to an earlier life of the id
   u32 thread;    // to which the table belongs
+  bool is_lent;  // by the registry's caller, until the call back is answered
 
   u64 messages_before;  // that this side had sent when this life of the id began
   u64 brought_in;       // the last served call that had the table as a parameter

@@ -134,16 +134,22 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) {
   head.info.locinfo = before.locinfo;
 }
 
-void claim(const DELTA_HEAD& head) {
+void claim(const DELTA_HEAD& head, u32 thread) {
   std::atomic_ref(head.quiet_thread).store(0, std::memory_order_relaxed);
-  for (Registration at = first_of(head); at; at = find(at.object->next)) {
-    at.object->thread = this_thread();
-  }
+  for (Registration at = first_of(head); at; at = find(at.object->next)) pass_to(thread, at);
+}
+
+void pass_to(u32 thread, Registration registration) {
+  DeltaObject& object = *registration.object;
+  if (object.thread == thread) return;
+  object.is_lent = object.thread != 0 && object.thread == registration.registry->caller;
+  object.thread = thread;
 }
 
 bool may_touch(Registration registration) {
   const u32 thread = registration.object->thread;
-  return thread == this_thread() || thread == registration.registry->calling_thread;
+  return thread == this_thread() ||
+         thread == registration.registry->connection.delta.calling_thread;
 }
 
 void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry) {

@@ -31,12 +31,13 @@ struct DeltaRegistry {
   u64 log_start GUARDED_BY(deltas::lock) = 0;            // entries that have left it
   u32 pending GUARDED_BY(deltas::lock) = 0;              // confirmations and withdrawals in it
   bool log_incomplete GUARDED_BY(deltas::lock) = false;  // for want of memory
+  // The thread whose call has led to the call back that this client serves; else 0.
+  u32 caller GUARDED_BY(deltas::lock) = 0;
 
   // What the connection's own thread alone changes, and may read without the lock.
-  u32 highest_id = 0;      // changed under the lock, where other threads read it
-  u32 calling_thread = 0;  // of a client's last call
-  u64 messages = 0;        // that this side has sent
-  u64 served_call = 1;     // changes when one arrives and when it is answered
+  u32 highest_id = 0;   // changed under the lock, where other threads read it
+  u64 messages = 0;     // that this side has sent
+  u64 served_call = 1;  // changes when one arrives and when it is answered
 
   u64 log_end() const REQUIRES(deltas::lock) { return log_start + log.size(); }
   bool has_given(u32 id) const { return id != 0 && id <= highest_id; }
@@ -78,9 +79,10 @@ void remove(Registration registration) REQUIRES(lock);
 // info may be null. Its first two fields count only with a locinfo.
 void take_info(DELTA_HEAD& head, const DELTA_INFO* info) REQUIRES(lock);
 
-// The table now belongs to the calling thread.
-void claim(const DELTA_HEAD& head) REQUIRES(lock);
-// Whether the calling thread may read and write the object's table.
+// The table now belongs to that thread.
+void claim(const DELTA_HEAD& head, u32 thread = this_thread()) REQUIRES(lock);
+void pass_to(u32 thread, Registration registration) REQUIRES(lock);  // one of its objects alone
+// Whether the calling thread may write what it receives into the object's table.
 bool may_touch(Registration registration) REQUIRES(lock);
 
 void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry) REQUIRES(lock);

@@ -5,6 +5,7 @@
 
 #include "call/delta_registry.h"
 #include "call/table_deltas.h"
+#include "core/call_statistics.h"
 
 using namespace deltas;
 using platform::LockGuard;
@@ -20,11 +21,43 @@ void change_call(ZOP_HANDLE handle, bool unread) {
   if (DeltaRegistry* registry = connection->delta.registry) ++registry->served_call;
 }
 
+// The connection if it is a client's whose tables have copies.
+ZopCntl* client_connection(ZOP_HANDLE handle) {
+  ZopCntl* connection = active_connection(handle);
+  return connection && zop_stx_is_calling(*connection) ? connection : nullptr;
+}
+
 }  // namespace
 
-void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle, true); }
+void delta_call_begins(ZOP_HANDLE handle) {
+  ZopCntl* connection = client_connection(handle);
+  if (!connection) return;
+  const LockGuard guard(lock);
+  const DeltaRegistry* registry = connection->delta.registry;
+  if (!registry || registry->caller == 0) connection->delta.calling_thread = this_thread();
+}
 
-void delta_call_answered(ZOP_HANDLE handle) { change_call(handle, false); }
+void delta_call_arrived(ZOP_HANDLE handle) {
+  change_call(handle, true);
+  ZopCntl* connection = client_connection(handle);
+  if (!connection) return;
+  const LockGuard guard(lock);
+  DeltaRegistry* registry = make_registry(*connection);
+  if (registry) registry->caller = connection->delta.calling_thread;
+}
+
+void delta_call_answered(ZOP_HANDLE handle) {
+  change_call(handle, false);
+  const ZopCntl* connection = client_connection(handle);
+  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  if (!registry) return;
+  const LockGuard guard(lock);
+  const u32 caller = std::exchange(registry->caller, 0);
+  if (caller == 0) return;
+  for (auto& [id, object] : registry->objects) {
+    if (object.is_lent) claim(*object.head, caller);
+  }
+}
 
 void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name) {
   if (id == 0) return;

@@ -118,7 +118,6 @@ u32 ox_regtable(DELTA_HEAD* head, ZOP_HANDLE handle, const DELTA_INFO* info, boo
   }
   DeltaRegistry* registry = make_registry(*connection);
   if (!registry) return 0;
-  if (zop_stx_is_calling(*connection)) registry->calling_thread = this_thread();
   const u32 id = known ? known.id : id_for_new_object(*registry, requested_id);
   return id != 0 ? enter(*registry, id, *head).id : 0;
 }
@@ -148,7 +147,7 @@ i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 inf
   bool wanted = false;
   for (Registration at = first_of(*registration), next; at; at = next) {
     next = find(at.object->next);
-    at.object->thread = thread;
+    pass_to(thread, at);
     if (is_change) {
       log_change(at, {at.id, operation, line, info});
       wanted = wanted || wants_changes(*at.object);

@@ -7,7 +7,8 @@
 //
 // Threads. A table belongs to the thread that last changed it, sent it or received it. Only that
 // thread's calls and replies, and the answer to its call, read or write its lines; so each of those
-// counts as a use of all its tables, whether they are parameters or not. Another thread that works
+// counts as a use of all its tables, whether they are parameters or not. What another thread takes
+// of them while it serves a call back returns with the reply. Another thread that otherwise works
 // on one of the table's connections never touches it: it withdraws the object instead, and the
 // table goes whole the next time. So a thread may change or delete its tables while other threads
 // use or close their connections. One exception is the server's to mind: a table that it has kept
@@ -52,6 +53,10 @@ void delta_install_hook();  // the first registration does it
 inline void delta_hand_on(const TABH* table) {
   if (const DELTA_HEAD* head = delta_head_get(table)) ox_logentry(head, kDeltaPop, 0, 0);
 }
+
+// Before a client's call: whoever receives its answer, or serves its calls back, does so for the
+// calling thread.
+void delta_call_begins(ZOP_HANDLE handle);
 
 // At the start of a message: the confirmations and withdrawals. At its end: the whole log.
 IoCode delta_send_pending(ZOP_HANDLE handle);

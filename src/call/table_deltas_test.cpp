@@ -18,6 +18,7 @@ class TableDeltas : public WriterTest {
   Containers send(ITAB_H sent_table, ZOP_HANDLE on = 0, MessageDirection direction = kDirectionCall,
                   ZOP_TYPEHANDLE type = ZOPTYPE_INT1) {
     const ZOP_TABLE tables[] = {{u"T", 1, type, ItLengU(sent_table), sent_table}, {}};
+    if (direction == kDirectionCall) delta_call_begins(on != 0 ? on : handle);
     ZopCallCtx call = context(direction, on);
     EXPECT_EQ(zop_send_param_list(&call, nullptr, nullptr, tables), ZOPIO_OK);
     return sent(on);
@@ -33,6 +34,7 @@ class TableDeltas : public WriterTest {
     return sent(on);
   }
   Containers notices() {
+    delta_call_begins(handle);
     EXPECT_EQ(delta_send_pending(handle), ZOPIO_OK);
     return sent();
   }

@@ -1,0 +1,90 @@
+// Tables of calls back: the partner's copy stays up to date whichever thread serves the call, and
+// whether or not this side has read the one that it answers.
+
+#include "call/call_names.h"
+#include "call/test_call_values.h"
+#include "call/test_conversation.h"
+
+namespace delta_served_calls_test {
+
+class CallsBack : public ConversationTest {
+ protected:
+  // As a server may.
+  static ZOP_RC call_back(ZOP_HANDLE server, ZOP_TABLE* tables = nullptr) {
+    VEM_UC* key;
+    return ZopCallReceiveU(server, u"Z_BACK", nullptr, nullptr, tables, &key);
+  }
+  static void append(ITAB_H table, i32 n) { set_flight(ItAppLineU(table), n); }
+  static std::vector<i32> numbers_in(ITAB_H table) {
+    std::vector<i32> numbers;
+    for (const Flight& flight : flights_in(table)) numbers.push_back(flight.seats);
+    return numbers;
+  }
+  using Numbers = std::vector<i32>;
+
+  // The client's call; what it is called back for is served by one new thread after the other.
+  ZOP_RC call_with_helpers(ZOP_TABLE* tables, const std::function<ZOP_RC()>& serve_back) {
+    ZOP_RC rc = call(u"Z_F", nullptr, nullptr, tables);
+    while (rc == ZOP_CALL) {
+      std::thread([&] {
+        VEM_UC name[ZOP_NAME_UNITS];
+        EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
+        EXPECT_EQ(serve_back(), ZOP_OK);
+      }).join();
+      VEM_UC* key;
+      rc = ZopReceiveU(client, nullptr, tables, &key);
+    }
+    return rc;
+  }
+};
+
+TEST_F(CallsBack, ReturnTheLinesThatTheCallerAddsThoughNothingWasReadBefore) {
+  const OwnedTable own = table_of_flights(1);
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(own.get());
+    for (int calls = 0; calls < 2; ++calls) EXPECT_EQ(call_back(server, flights), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  OwnedTable kept;
+  EXPECT_EQ(call_with_helpers(nullptr,
+                              [&] {
+                                FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+                                EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+                                if (!kept) kept.reset(flights.table());
+                                append(flights.table(), 2);
+                                return ZopSendDataU(client, nullptr, nullptr);
+                              }),
+            ZOP_OK);
+  hang_up();
+  EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 2}));
+}
+
+TEST_F(CallsBack, LeaveTheCallersTablesToItWhicheverThreadServesThem) {
+  OwnedTable kept;
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (!kept) kept.reset(flights.table());
+    for (const i32 n : {2, 3}) {
+      append(kept.get(), n);
+      EXPECT_EQ(call_back(server), ZOP_OK);
+    }
+    append(kept.get(), 4);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  FlightsParameter flights(own.get());
+  const auto answer = [&] {
+    const ZOP_RC rc = ZopGetDataU(client, nullptr, nullptr);
+    return rc != ZOP_OK ? rc : ZopSendDataU(client, nullptr, nullptr);
+  };
+  for (ZOP_TABLE* tables : {flights.tables, static_cast<ZOP_TABLE*>(nullptr)}) {
+    EXPECT_EQ(call_with_helpers(tables, answer), ZOP_OK);
+  }
+  EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 3, 4, 2, 3, 4}));
+  hang_up();
+}
+
+}  // namespace delta_served_calls_test
