@@ -89,9 +89,11 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  *             that the call brings, the library makes one and stores it in ithandle; of the others
  *             ithandle becomes 0. Its lines have at least the length leng, or that of the installed
  *             structure, and may be up to eight times as long, or 4 KB: so the longer structure of
- *             a newer caller returns to it whole (in its first call only with PCS=2, client.h). Of
- *             such lines ItCpyLineU and ItPutLineU copy only that length. With a length of 0 the
- *             width is the caller's word: see ItLengU.
+ *             a newer caller returns to it whole (in its first call only with PCS=2, client.h). If
+ *             that has another byte order, or all behind the installed structure is zero, as in a
+ *             line added here, the caller finds its further fields blank or 0. Of such lines
+ *             ItCpyLineU and ItPutLineU copy only that length. With a length of 0 the width is the
+ *             caller's word: see ItLengU.
  * Answers     ZOP_OK
  *             ZOP_INVALID_PARAMETER  a length does not fit its type, and nothing was read; or a
  *                                    received value does not fit its place

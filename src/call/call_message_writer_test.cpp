@@ -214,6 +214,8 @@ TEST_F(CallMessageWriter, EachTypeHasItsForm) {
   EXPECT_EQ(value_of(padded_structure(), structure.data(), 8), structure);
   use_narrow_partner();
   for (const auto& c : cases) EXPECT_EQ(value_of(c.type, c.value, c.length), c.narrow) << c.type;
+  connection().full_lengths = false;
+  EXPECT_EQ(value_of(padded_structure(), structure.data(), 8), (Bytes{1, 0, 0, 0, 'x'}));
 }
 
 TEST_F(CallMessageWriter, AValueThatCannotBeSentIsNamed) {

@@ -7,7 +7,6 @@
 #include "call/structure_types.h"
 #include "call/table_deltas.h"
 #include "call/table_writer.h"
-#include "core/call_statistics.h"
 #include "core/connection_errors.h"
 #include "core/error_file.h"
 #include "tables/raise.h"
@@ -108,12 +107,13 @@ IoCode delta_put_operations(const DeltaRegistry& registry, const Due& due) {
   if (result != ZOPIO_OK || !line) return result;
 
   delta_trace_at(connection, 2, kDeltaSendData, entry.id, head);
+  const ZOP_TYPEHANDLE type = zop_line_type_of(*head);
+  const u32 length =
+      zop_length_to_send(connection, table, type, delta_real_length(handle, entry.id, head), line);
   if (connection.format.char_size != sizeof(VEM_UC)) {
-    return zopSendTableEntryLib(handle, kIdDeltaData, nullptr, line, table->line_width,
-                                zop_line_type_of(*head));
+    return zopSendTableEntryLib(handle, kIdDeltaData, nullptr, line, length, type);
   }
-  const u32 used = delta_real_length(handle, entry.id, head);
-  return ox_zopput(handle, kIdDeltaData, line, zop_sent_length(table->line_width, used));
+  return ox_zopput(handle, kIdDeltaData, line, length);
 }
 
 IoCode put_due(const DeltaRegistry& registry, const Due& due) {

@@ -103,7 +103,8 @@ IoCode put_structure(const ZopCntl& connection, const Parameter& parameter) {
                               : zop_type_is_installed(parameter.type_handle) ? parameter.type_handle
                                                                              : parameter.type;
   const FieldPlan plan(type, length);
-  const u32 converted_length = plan.length(layout_for(connection.format.char_size));
+  const Layout layout = layout_for(connection.format.char_size);
+  const u32 converted_length = plan.length(layout);
   const LentBuffer converted(std::max(converted_length, 1u));
   if (!converted) {
     ZOP_TRACE(connection, u"%s> Could not alloc memory (%u bytes) for scratch buffer",
@@ -114,7 +115,7 @@ IoCode put_structure(const ZopCntl& connection, const Parameter& parameter) {
           zop_convert_to_partner(connection, plan, parameter.value, length, converted.data())) {
     return failure;
   }
-  return put_bytes(connection.handle, converted.data(), converted_length);
+  return put_bytes(connection.handle, converted.data(), plan.length_of_first(length, layout));
 }
 
 // Of a type whose variables hold the place of something else.

@@ -5,7 +5,6 @@
 
 #include "call/delta_registry.h"
 #include "call/structure_types.h"
-#include "core/call_statistics.h"
 #include "core/trace_files.h"
 #include "tables/attempt.h"
 #include "tables/raise.h"

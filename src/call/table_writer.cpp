@@ -1,6 +1,7 @@
 #include "call/table_writer.h"
 
 #include <cstring>
+#include <optional>
 
 #include "base/big_endian.h"
 #include "call/connect_header_writer.h"
@@ -11,6 +12,7 @@
 #include "call/structure_types.h"
 #include "call/table_delta_trace.h"
 #include "call/table_deltas.h"
+#include "call/value_adapter.h"
 #include "compression/table_compression.h"
 #include "core/connection_buffer.h"
 #include "core/thread_block.h"
@@ -63,8 +65,9 @@ class NarrowLines {
       : connection_(connection),
         length_(length),
         plan_(type, length),
-        size_(plan_.length(layout_for(connection.format.char_size))),
-        buffer_(std::max(size_, 1u)) {}
+        layout_(layout_for(connection.format.char_size)),
+        size_(plan_.length_of_first(length, layout_)),
+        buffer_(std::max(plan_.length(layout_), 1u)) {}
 
   IoCode put(u16 id, const void* line) const {
     if (!buffer_) {
@@ -83,9 +86,38 @@ class NarrowLines {
   ZopCntl& connection_;
   const u32 length_;
   const FieldPlan plan_;
+  const Layout layout_;
   const u32 size_;  // of a line there
   const LentBuffer buffer_;
 };
+
+// Where lines end for the partner. Behind the last field that this program knows lie padding and
+// the newer fields of a partner that has brought the line. It gets those back as they came, which
+// is of no use if its data need conversion. Where only zeros lie, as in a line that is new here, it
+// is better left to fill in the initial contents.
+struct LineEnd {
+  u32 width;
+  u32 known;
+  bool is_fixed;  // at known
+
+  u32 of(const u8* line) const { return is_fixed || ends_in_zeros(line) ? known : width; }
+
+ private:
+  bool ends_in_zeros(const u8* line) const {
+    return line[known] == 0 && std::memcmp(line + known, line + known + 1, width - known - 1) == 0;
+  }
+};
+
+LineEnd fixed_end(const TABH* table, u32 used) {
+  return {table->line_width, zop_sent_length(table->line_width, used), true};
+}
+
+LineEnd line_end(const ZopCntl& connection, u32 width, ZOP_TYPEHANDLE type, u32 used) {
+  if (used != 0 && used < width) return {width, used, true};
+  if (!zop_type_is_installed(type) || zop_settings.no_add_field) return {width, width, true};
+  const u32 known = std::min(FieldPlan(type, width).used_length(), width);
+  return {width, known, known == width || !arrives_in_own_form(connection)};
+}
 
 // ---- All lines ---------------------------------------------------------------------------------
 
@@ -105,8 +137,21 @@ IoCode for_each_line(ZOP_HANDLE handle, const TABH* table, const VEM_UC* caller,
   return ZOPIO_OK;
 }
 
+// None if the lines differ in it.
+std::optional<u32> common_end(ZOP_HANDLE handle, const TABH* table, const LineEnd& end) {
+  if (end.is_fixed) return end.known;
+  u32 common = end.width;
+  const auto compare = [&](const u8* line, u32 number) {
+    const u32 length = end.of(line);
+    if (number == 1) common = length;
+    return length == common ? ZOPIO_OK : ZOPIO_ERROR_INTERNAL;
+  };
+  if (for_each_line(handle, table, u"send_table", compare)) return {};
+  return common;
+}
+
 template <u16 kId>
-IoCode put_lines(ZOP_HANDLE handle, const TABH* table, ZOP_TYPEHANDLE type, u32 length) {
+IoCode put_lines(ZOP_HANDLE handle, const TABH* table, ZOP_TYPEHANDLE type, const LineEnd& end) {
   constexpr const VEM_UC* kCaller = kId == kIdCutLine ? u"send_table_space" : u"send_table";
   constexpr DeltaEvent kEvent = kId == kIdLine      ? kDeltaSendLine
                                 : kId == kIdCutLine ? kDeltaSendCutLine
@@ -131,10 +176,10 @@ IoCode put_lines(ZOP_HANDLE handle, const TABH* table, ZOP_TYPEHANDLE type, u32 
   };
   IoCode result;
   if (is_narrow(connection) && kId != kIdCompressedPiece) {
-    const NarrowLines lines(connection, type, table->line_width);
+    const NarrowLines lines(connection, type, end.known);
     result = put_all([&](const u8* line) { return lines.put(kId, line); });
   } else {
-    result = put_all([&](const u8* line) { return put_line(connection, kId, line, length); });
+    result = put_all([&](const u8* line) { return put_line(connection, kId, line, end.of(line)); });
   }
   if (trace_level == 2) delta_trace(kEvent, 0, delta_head_get(table), handle);
   return result;
@@ -171,7 +216,7 @@ IoCode compress_lines(const ZopCntl& connection, TABH* table, u32 line_length, u
 
 IoCode put_pieces(const ZopCntl& connection, const TABH* table, TABH* pieces, u32 used) {
   const ZOP_HANDLE handle = connection.handle;
-  if (used != 0 && used < table->line_width) {
+  if (used != 0) {
     delta_trace_at(connection, 2, kDeltaSendUsedLength, 0, delta_head_get(table));
     if (const IoCode failure = put_numbers(handle, kIdUsedLength, used)) return failure;
   }
@@ -191,21 +236,27 @@ u32 used_length_of(const ZopCntl& connection, const ZopTypeDescription& descript
                    TextView name) {
   u32 total = 0;
   u32 used = 0;
-  const Layout layout = layout_for(connection.format.char_size);
-  if (layout == kWideLayout) return 0;  // its lines are longer than both
-  zop_type_lengths(layout, zop_described_structure(description), &total, &used);
+  zop_type_lengths(kOwnLayout, zop_described_structure(description), &total, &used);
   if (used == 0 || used >= total || total != width) return 0;
   ZOP_TRACE(connection, u"T %.*s GetRealLength returns %d, usedLen %d totalLen %d\n",
             units_in(name), name.data(), 0, used, total);
   return used;
 }
 
+// A partner that is taken for one of one byte a character may turn out to have two. Its copy would
+// lack the fields that only this side knows, and changes would never bring them.
+bool may_keep_copies(const ZopCntl& connection) {
+  const PartnerFormat& format = connection.format;
+  const bool is_settled = format.header_received && !format.unicode_header_pending;
+  return !connection.delta.off && !connection.state.closed &&
+         (is_settled || !is_narrow(connection));
+}
+
 // *lines_follow is false when the partner has them.
 IoCode put_registration(const ZopCallCtx& context, const ZopCntl& connection, TextView name,
                         TABH* table, const DELTA_INFO& info, bool* lines_follow) {
   const ZOP_HANDLE handle = context.handle;
-  DELTA_HEAD* head =
-      connection.delta.off || connection.state.closed ? nullptr : delta_head_make(table);
+  DELTA_HEAD* head = may_keep_copies(connection) ? delta_head_make(table) : nullptr;
   const u32 id = head ? ox_regtable(head, handle, &info, lines_follow, 0) : 0;
   if (!*lines_follow && context.direction == kDirectionReply) return ZOPIO_OK;
   if (*lines_follow && id != 0) ox_confirm(handle, id, kConfirmRequested);
@@ -278,17 +329,23 @@ IoCode zop_send_table_param(ZOP_HANDLE handle, ITAB_H table, ZOP_TYPEHANDLE line
     return failure;
   }
 
+  const LineEnd end = line_end(*connection, width, line_type, used);
+  const std::optional<u32> common = common_end(handle, table, end);
+  // Only the plain form has lines of several lengths.
+  if (!common) return put_lines<kIdLine>(handle, table, line_type, end);
+  const u32 used_there = zop_partner_line_length(line_type, *common, connection->format.char_size);
+
   const u32 level = connection->compression_level;
   if ((level & kAllowsCompression) && !connection->no_compression) {
     bool not_sent = false;
-    const IoCode result =
-        zop_send_table_lz(handle, table, used, width, sent_length, line_type, record, &not_sent);
+    const IoCode result = zop_send_table_lz(handle, table, used_there, width, sent_length,
+                                            line_type, record, &not_sent);
     if (!not_sent) return result;
   }
-  if ((level & kAllowsCutLines) && (used == 0 || used == sent_length)) {
+  if ((level & kAllowsCutLines) && used_there == sent_length) {
     return send_table_space(handle, table, width, line_type, record);
   }
-  return send_table(handle, table, kIdLine, line_type, used, record);
+  return send_table(handle, table, kIdLine, line_type, *common, record);
 }
 
 IoCode zop_send_table_delta(ZOP_HANDLE handle, TableExtension2* extension, u32 used) {
@@ -308,16 +365,15 @@ IoCode zop_put_table_info(ZOP_HANDLE handle, ITAB_H table, ZOP_TYPEHANDLE, u32, 
 
 IoCode send_table(ZOP_HANDLE handle, ITAB_H table, u16 id, ZOP_TYPEHANDLE line_type, u32 used,
                   const DELTA_INFO*) {
-  const u32 length = zop_sent_length(table->line_width, used);
-  if (id == kIdLine) return put_lines<kIdLine>(handle, table, line_type, length);
+  const LineEnd end = fixed_end(table, used);
+  if (id == kIdLine) return put_lines<kIdLine>(handle, table, line_type, end);
   if (id != kIdCompressedPiece) return ZOPIO_ERROR_INTERNAL;
-  return put_lines<kIdCompressedPiece>(handle, table, line_type, length);
+  return put_lines<kIdCompressedPiece>(handle, table, line_type, end);
 }
 
 IoCode send_table_space(ZOP_HANDLE handle, ITAB_H table, u32 line_length, ZOP_TYPEHANDLE line_type,
                         const DELTA_INFO*) {
-  return put_lines<kIdCutLine>(handle, table, line_type,
-                               zop_sent_length(table->line_width, line_length));
+  return put_lines<kIdCutLine>(handle, table, line_type, fixed_end(table, line_length));
 }
 
 IoCode zop_send_table_lz(ZOP_HANDLE handle, ITAB_H table, u32 used, u32 line_length,
@@ -334,7 +390,7 @@ IoCode zop_send_table_lz(ZOP_HANDLE handle, ITAB_H table, u32 used, u32 line_len
       compress_lines(*connection, table, line_length, sent_length, line_type, &pieces);
   if (!pieces || u64{pieces->line_count} * kPieceLength >= size) return result;
   *not_sent = false;
-  return put_pieces(*connection, table, pieces.get(), used);
+  return put_pieces(*connection, table, pieces.get(), used < sent_length ? used : 0);
 }
 
 IoCode zop_convert_table(ZOP_HANDLE handle, ITAB_H scratch, ITAB_H table, u32 line_length,
@@ -373,9 +429,15 @@ IoCode zopSendTableEntryLib(ZOP_HANDLE handle, u16 id, void* destination, const 
   return NarrowLines(*connection, line_type, length).put(id, line);
 }
 
-u32 zop_partner_line_length(ZOP_TYPEHANDLE line_type, u32 width, u32 char_size) {
+u32 zop_partner_line_length(ZOP_TYPEHANDLE line_type, u32 length, u32 char_size) {
   const Layout layout = layout_for(char_size);
-  return layout == kOwnLayout ? width : FieldPlan(line_type, width).length(layout);
+  return layout == kOwnLayout ? length
+                              : FieldPlan(line_type, length).length_of_first(length, layout);
+}
+
+u32 zop_length_to_send(const ZopCntl& connection, const TABH* table, ZOP_TYPEHANDLE line_type,
+                       u32 used, const void* line) {
+  return line_end(connection, table->line_width, line_type, used).of(static_cast<const u8*>(line));
 }
 
 ZOP_TYPEHANDLE zop_line_type_of(const DELTA_HEAD& head) {

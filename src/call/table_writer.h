@@ -9,6 +9,7 @@
 
 #include "call/call_context.h"
 #include "call/value_info.h"
+#include "core/control_block.h"
 #include "tables/table_records.h"
 
 // From 1 to 4 a send mode is the direction of a remote object's parameter, and the table goes
@@ -39,8 +40,8 @@ IoCode send_table(ZOP_HANDLE handle, ITAB_H table, u16 id, ZOP_TYPEHANDLE line_t
 IoCode send_table_space(ZOP_HANDLE handle, ITAB_H table, u32 line_length, ZOP_TYPEHANDLE line_type,
                         const DELTA_INFO* record);
 
-// *not_sent: nothing has been written, because the table is small, does not shrink, or something
-// failed on the way. Otherwise a failure is final.
+// The used length is that of the partner's lines. *not_sent: nothing has been written, because the
+// table is small, does not shrink, or something failed on the way. Otherwise a failure is final.
 IoCode zop_send_table_lz(ZOP_HANDLE handle, ITAB_H table, u32 used, u32 line_length,
                          u32 sent_length, ZOP_TYPEHANDLE line_type, const DELTA_INFO* record,
                          bool* not_sent);
@@ -55,8 +56,12 @@ IoCode zop_convert_table(ZOP_HANDLE handle, ITAB_H scratch, ITAB_H table, u32 li
 IoCode zopSendTableEntryLib(ZOP_HANDLE handle, u16 id, void* destination, const void* line,
                             u32 length, ZOP_TYPEHANDLE line_type);
 
-// Of a line that has this width here, for a partner of so many bytes a character.
-u32 zop_partner_line_length(ZOP_TYPEHANDLE line_type, u32 width, u32 char_size);
+// Of so many bytes of a line here, for a partner of so many bytes a character.
+u32 zop_partner_line_length(ZOP_TYPEHANDLE line_type, u32 length, u32 char_size);
+
+// How much of one line goes out.
+u32 zop_length_to_send(const ZopCntl& connection, const TABH* table, ZOP_TYPEHANDLE line_type,
+                       u32 used, const void* line);
 
 constexpr u32 zop_sent_length(u32 line_width, u32 used) {
   return used != 0 && used < line_width ? used : line_width;

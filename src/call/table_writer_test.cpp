@@ -76,7 +76,9 @@ TEST_F(TableWriter, ANarrowPartnerGetsEveryFormInItsLayout) {
   EXPECT_EQ(form_of(repeating(1, bytes_of(u"ABC   ")), ZOPTYPE_CHAR),
             (Containers{{kIdTableInfo, numbers({6, 1})}, {kIdCutLine, bytes_of("ABC ")}}));
   EXPECT_EQ(form_of(repeating(1, structure), padded_structure()).at(1),
-            (Written{kIdLine, {1, 0, 0, 0, 'x', 0, 0, 0}}));
+            (Written{kIdLine, {1, 0, 0, 0, 'x'}}));
+  EXPECT_EQ(form_of(repeating(1000, structure), padded_structure()).at(1),
+            (Written{kIdUsedLength, numbers({5})}));
   EXPECT_EQ(expanded_line(form_of(repeating(1000, bytes_of(u"ABCD")), ZOPTYPE_CHAR), 1000),
             bytes_of("ABCD"));
 
@@ -84,6 +86,31 @@ TEST_F(TableWriter, ANarrowPartnerGetsEveryFormInItsLayout) {
   for (const u32 count : {1, 4000, 1}) {
     EXPECT_EQ(put(repeating(count, bytes_of(u"\u4E00")), ZOPTYPE_CHAR), ZOPIO_ERROR_CONVERSION);
   }
+}
+
+// Behind the 6 bytes that this program knows, a line of the partner's may have further fields.
+TEST_F(TableWriter, ThePartnersOwnFieldsGoBackUnlessTheyAreEmptyOrForeign) {
+  const Bytes known = {1, 0, 0, 0, 'x', 0}, empty = known + Bytes(6),
+              full = known + Bytes(5) + Bytes{7};
+  const auto lines_of = [&](std::vector<Bytes> lines) {
+    Containers form = form_of(table_with(12, lines), padded_structure());
+    std::vector<Bytes> sent_lines;
+    for (auto line = form.begin() + 1; line != form.end(); ++line) {
+      EXPECT_EQ(line->id, kIdLine);
+      sent_lines.push_back(line->data);
+    }
+    return sent_lines;
+  };
+  EXPECT_EQ(lines_of({empty, empty}), (std::vector{known, known}));
+  EXPECT_EQ(lines_of({full, empty}), (std::vector{full, known}));
+  std::vector<Bytes> many(1000, full);
+  many.back() = empty;
+  EXPECT_EQ(lines_of(many).back(), known);
+  connection().format.needs_conversion = true;
+  EXPECT_EQ(lines_of({full, empty}), (std::vector{known, known}));
+  zop_settings.no_add_field = true;
+  connection().compression_level = 0;
+  EXPECT_EQ(lines_of({full, empty}), (std::vector{full, empty}));
 }
 
 TEST_F(TableWriter, OnlyWhatIsLargeAndShrinksIsCompressed) {

@@ -242,6 +242,7 @@ TEST_P(WholeCalls, OnlyChangesTravelToAServerThatKeepsTheTable) {
   change = [&](ITAB_H table) { change_somehow(table, ++step); };
   connect();
   const OwnedTable table = table_of_flights(200);
+  exchange(table_of_flights(0).get());  // a partner of one byte a character may prove to have two
   exchange(table.get());
   EXPECT_GT(sent_by(kRoleClient).size(), 1200u);
   sent_by(kRoleServer);
@@ -511,6 +512,61 @@ TEST_P(RecordedCalls, AreJudgedAsTheCallerWhoBroughtThem) {
   set_text(block_of(outer).logon.user, u"ALICE");
   EXPECT_EQ(replay(), ZOP_OK);
   EXPECT_EQ(seen.size(), 1u);
+}
+
+// The server knows the first two fields and keeps the table. The mark lies in its padding.
+TEST_F(ConversationTest, ANewerCallersFieldsReturnAfterItsFirstCallInOneByte) {
+  struct Row {
+    i32 number;
+    VEM_UC text[3], mark;
+    i32 added;
+    bool operator==(const Row&) const = default;
+  };
+  const ZOP_TYPE_ELEMENT fields[] = {{u"NUMBER", ZOPTYPE_INT, 4},
+                                     {u"TEXT", ZOPTYPE_CHAR, 6},
+                                     {u"MARK", ZOPTYPE_CHAR, 2},
+                                     {u"ADDED", ZOPTYPE_INT, 4}};
+  const ZOP_TYPEHANDLE newer = install_structure(fields);
+  const ZOP_TYPEHANDLE older = install_structure(std::span(fields).first(2));
+  const Row row = {1, {'a', 'b', 'c'}, 'x', 7}, added = {2, {'d', 'e', 'f'}, ' ', 0};
+  std::vector<OwnedTable> kept;
+  bool raises;
+  functions[u"Z_ADD_ROW"] = [&](ZOP_HANDLE server) {
+    if (std::exchange(raises, false)) return ZopRaiseU(server, u"NOT_YET");
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", older, 12, nullptr), ZOP_TABLE_END};
+    tables[0].itmode = ZOP_ITMODE_KEEPALIVE;
+    if (const ZOP_RC rc = ZopGetDataU(server, nullptr, tables)) return rc;
+    if (tables[0].newitab != 0) kept.emplace_back(tables[0].ithandle);
+    ++*static_cast<i32*>(ItGupLineU(tables[0].ithandle, 1));
+    std::memcpy(ItAppLineU(tables[0].ithandle), &added, 10);
+    return ZopSendDataU(server, nullptr, tables);
+  };
+  may_agree_on_unicode = true;
+  for (const bool fails_first : {false, true}) {
+    SCOPED_TRACE(fails_first);
+    raises = fails_first;
+    connect(narrow_open_info());
+    const OwnedTable table(ItCreateU(u"ROWS", sizeof(Row), 0, 0));
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", newer, sizeof(Row), table.get()), ZOP_TABLE_END};
+    std::vector<Row> expected = {row};
+    for (int calls = 0; calls < 5; ++calls) {
+      if (calls < 3) {
+        ItFreeU(table.get());
+        std::memcpy(ItAppLineU(table.get()), &row, sizeof row);
+        expected = {row};
+      }
+      ASSERT_EQ(call(u"Z_ADD_ROW", nullptr, nullptr, tables),
+                fails_first && calls == 0 ? ZOP_EXCEPTION : ZOP_OK);
+      ++expected[0].number;
+      expected.push_back(added);
+      if (calls < 2) continue;
+      std::vector<Row> rows(ItFillU(table.get()));
+      for (u32 line = 0; line < rows.size(); ++line) ItCpyLineU(table.get(), line + 1, &rows[line]);
+      EXPECT_EQ(rows, expected) << calls;
+    }
+    hang_up();
+    kept.clear();
+  }
 }
 
 }  // namespace whole_calls_test
