@@ -142,7 +142,8 @@ void claim(const DELTA_HEAD& head, u32 thread) {
 void pass_to(u32 thread, Registration registration) {
   DeltaObject& object = *registration.object;
   if (object.thread == thread) return;
-  object.is_lent = object.thread != 0 && object.thread == registration.registry->caller;
+  const u32 caller = registration.registry->caller;
+  object.is_lent = caller != 0 && thread != caller && (object.is_lent || object.thread == caller);
   object.thread = thread;
 }
 

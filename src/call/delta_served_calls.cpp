@@ -55,7 +55,7 @@ void delta_call_answered(ZOP_HANDLE handle) {
   const u32 caller = std::exchange(registry->caller, 0);
   if (caller == 0) return;
   for (auto& [id, object] : registry->objects) {
-    if (object.is_lent) claim(*object.head, caller);
+    if (std::exchange(object.is_lent, false)) claim(*object.head, caller);
   }
 }
 

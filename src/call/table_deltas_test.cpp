@@ -130,6 +130,17 @@ TEST_F(TableDeltas, ChangedLinesHaveThePartnersLayout) {
   EXPECT_EQ(log().at(1).data, bytes_of("ab"));
 }
 
+TEST_F(TableDeltas, WhatThePartnerHasInThePaddingReturnsAlsoAfterACallBack) {
+  const Bytes line = {1, 0, 0, 0, 'x', 0, 0xAA, 0xBB};
+  ITAB_H brought = table_with(8, {line});
+  const DELTA_INFO info = {.XTYP = TypeHandleToRudi(padded_structure()), .va_ulen = 1};
+  ASSERT_EQ(delta_receive_table(handle, 1, brought, &info), ZOPGET_OK);
+  notices();
+  EXPECT_EQ(send(brought, 0, kDirectionCall, padded_structure()).at(1), about(kIdTableObject, 1));
+  ItGupLineU(brought, 1);
+  EXPECT_EQ(log().at(1).data, line);
+}
+
 TEST_F(TableDeltas, TheChangeBehindFiveHundredMakesTheTableGoWhole) {
   share(table);
   for (int i = 0; i < 500; ++i) ItGupLineU(table, 1);

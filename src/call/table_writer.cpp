@@ -243,6 +243,13 @@ u32 used_length_of(const ZopCntl& connection, const ZopTypeDescription& descript
   return used;
 }
 
+// A reply, too, returns lines that the partner has brought. It may know more of them: new fields
+// can lie where this program sees padding.
+bool is_from_partner(const TABH* table) {
+  const DELTA_HEAD* head = delta_head_get(table);
+  return head && head->info.va_ulen != 0 && head->info.ulen == 0;
+}
+
 // A partner that is taken for one of one byte a character may turn out to have two. Its copy would
 // lack the fields that only this side knows, and changes would never bring them.
 bool may_keep_copies(const ZopCntl& connection) {
@@ -288,9 +295,8 @@ IoCode zop_send_tables(ZopCallCtx* context, const VEM_UC* name, const VEM_UC* na
   DELTA_INFO info = record ? *record : DELTA_INFO{};
   u32 line_code = 0;
   zop_type_resolve(line_type, &line_code, &info.XTYP);
-  // A reply returns lines that its caller has brought, and may know more of: new fields can lie
-  // where this program sees padding.
-  const bool has_padding = description && context->direction == kDirectionCall;
+  const bool has_padding =
+      description && context->direction == kDirectionCall && !is_from_partner(table);
   info.ulen =
       has_padding ? used_length_of(*connection, *description, table->line_width, name_text) : 0;
   info.va_ulen = 1;
