@@ -243,8 +243,8 @@ u32 used_length_of(const ZopCntl& connection, const ZopTypeDescription& descript
   return used;
 }
 
-// A reply, too, returns lines that the partner has brought. It may know more of them: new fields
-// can lie where this program sees padding.
+// Whether the partner has brought the lines, as it has those of a reply. It may know more of them:
+// new fields can lie where this program sees padding.
 bool is_from_partner(const TABH* table) {
   const DELTA_HEAD* head = delta_head_get(table);
   return head && head->info.va_ulen != 0 && head->info.ulen == 0;
