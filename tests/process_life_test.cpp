@@ -266,6 +266,10 @@ TEST_F(LoadedLibrary, StaysForAThreadThatOnlyAsksAboutAConnection) {
         IN_LIBRARY(ZopInstallExternalLogonHandlerU)(handle, nullptr);
       },
       [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopSetTraceU)(handle, 0); },
+      [](void* library, ZOP_HANDLE handle) {
+        char traced;
+        IN_LIBRARY(ZopIoCtlU)(handle, ZOP_IOCTL_IS_TRACED, 0, nullptr, 1, &traced);
+      },
       [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(RemObjReleaseObjectU)(handle, nullptr); },
       [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopCloseU)(handle); },
       [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopAbortU)(handle, nullptr); },

@@ -13,6 +13,7 @@
 #include "call/receive_descriptor.h"
 #include "core/connection_ending.h"
 #include "core/settings.h"
+#include "platform/notices.h"
 #include "tables/attempt.h"
 #include "tables/platform_description.h"
 #include "text/formatted_text.h"
@@ -161,6 +162,7 @@ struct ProviderTest {
 std::span<const LibraryFunction> zop_builtin_functions() { return kBuiltinFunctions; }
 
 ZOP_RC ZopSendSystemInfoU(ZOP_HANDLE handle) {
+  platform::announce_thread();
   VEM_UC record[kSystemInfoLength];  // a copy, since each connection has its code page
   std::copy_n(ox_GetSysFormat(), std::size(record), record);
   std::ranges::copy(code_page_for(zop_get_cntl(handle)), record + kInfoCodepage.offset);

@@ -8,6 +8,7 @@
 #include "core/playback_driver.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"
+#include "platform/notices.h"
 #include "text/formatted_text.h"
 
 namespace {
@@ -171,6 +172,7 @@ ZOP_RC ZopDetachContextU(ZOP_HANDLE connection, ZOP_ON_HANDLE* on_close, ZOP_ON_
 // ---- Code pages ---------------------------------------------------------------------------------
 
 ZOP_RC ZopSetCodePageU(ZOP_HANDLE handle, const VEM_UC* code_page) {
+  platform::announce_thread();
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
   ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return ZOP_INVALID_HANDLE;

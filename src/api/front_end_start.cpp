@@ -227,6 +227,7 @@ void ZopGuiStartU(const VEM_UC* command_line, VEM_UC message[ZOP_GUI_MESSAGE_UNI
 ZOP_RC ZopGuiPrepareU(ZOP_HANDLE handle, int32_t mode, int32_t debug, int32_t use_gui,
                       const VEM_UC* remote_front_end, VEM_UC connect_string[ZOP_GUI_CONNECT_UNITS],
                       ZOP_ERROR_INFO_EX* error) {
+  platform::announce_thread();
   ZOP_TRACE(handle, u"\n>>> %s [%u] ...\n", kPrepare, handle);
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return refuse(handle, ZOP_INVALID_HANDLE, error, kNoSuchConnection);

@@ -97,6 +97,7 @@ void ZopSetParameterU(const VEM_UC* name, const VEM_UC* value) {
 
 ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_bytes, void* input,
                  int32_t output_bytes, void* output) {
+  platform::announce_thread();
   if (output != nullptr && output_bytes > 0) std::memset(output, 0, output_bytes);
   const Buffer in = {input, input_bytes};
   const Buffer out = {output, output_bytes};
