@@ -76,6 +76,17 @@ TEST_F(LastErrorReport, WithoutACodeOnlyAConnectionThatIsOverIsFreed) {
   block_of(broken).state.broken = true;
   EXPECT_EQ(zop_get_error_info(&old, kReadLastError), 1);
   EXPECT_EQ(zop_get_cntl(broken), nullptr);
+
+  // A registered program ends the conversation with its reply.
+  const ZOP_HANDLE answered = transport.open();
+  transport.serve({1, 2});
+  block_of(answered).pending_calls = 1;
+  ASSERT_EQ(ox_zoplisten(answered), ZOPIO_OK);
+  block_of(answered).state.broken = true;
+  EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 1);
+  EXPECT_EQ(ox_zopread(answered, nullptr, 2), ZOPIO_OK);
+  EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 1);
+  EXPECT_EQ(zop_get_cntl(answered), nullptr);
 }
 
 TEST_F(LastErrorReport, ALaterConnectionWithTheSameHandleIsLeftAlone) {
