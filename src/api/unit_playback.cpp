@@ -143,21 +143,30 @@ struct Execution {
                            [&] { return ox_ZopPlayback(data, prefix_length, handle); });
   }
 
-  // For an id that the check has locked: it ends with a commit or a rollback.
-  ZOP_RC replay_and_settle() const {
-    ZOP_RC rc = ZOP_CLOSED;
+  ZOP_RC replay_and_commit() const {
     if (is_closed()) {
       zop_error_printf(0, u"tZOP: Communication closed, but onCheckTid = 0");
-    } else {
-      rc = replay();
+      return ZOP_CLOSED;
     }
-    if (rc == ZOP_OK && !is_closed() && zop_has_commit()) {
-      if (!zop_commit_unit(tid, handle) || is_closed()) {
-        zop_set_message(u"Commit of transaction %s failed", tid);
-        rc = ZOP_SYS_EXCEPTION;
-      }
+    if (const ZOP_RC rc = replay()) return rc;
+    if (is_closed()) return ZOP_CLOSED;
+    if (zop_has_commit() && !zop_commit_unit(tid, handle)) {
+      zop_set_message(u"Commit of transaction %s failed", tid);
+      return ZOP_SYS_EXCEPTION;
     }
-    if (rc != ZOP_OK || is_closed()) roll_back();
+    return ZOP_OK;  // also when the connection has gone since: what is committed stays
+  }
+
+  // For an id that the check has locked: it ends with a commit or a rollback.
+  ZOP_RC replay_and_settle() const {
+    ZOP_RC rc;
+    try {
+      rc = replay_and_commit();
+    } catch (...) {  // the program's own, which it may catch around its dispatch
+      roll_back();
+      throw;
+    }
+    if (rc != ZOP_OK) roll_back();
     return rc;
   }
 

@@ -187,6 +187,23 @@ TEST_F(UnitTest, FailsAndIsRolledBackHoweverItsFunctionFails) {
   EXPECT_EQ(booked.size(), 1u);
 }
 
+TEST_F(UnitTest, IsRolledBackBeforeItLetsAnExceptionOfItsProgramGoOn) {
+  struct OutOfStock {};
+  serve = [dispatch = serve](ZOP_HANDLE server) {
+    try {
+      return dispatch(server);
+    } catch (const OutOfStock&) {
+      self->note("caught", 0);
+      return ZOP_RC{ZOP_FAILURE};
+    }
+  };
+  answer = [](ZOP_HANDLE) -> ZOP_RC { throw OutOfStock(); };
+  connect();
+  EXPECT_NE(send(), ZOP_OK);
+  hang_up();
+  EXPECT_EQ(take_steps(), "check book rollback caught");
+}
+
 TEST_F(UnitTest, FailsWithAnUnknownFunctionACheckOrACommit) {
   const auto failure = [&](const VEM_UC* function) {
     connect();
@@ -211,7 +228,7 @@ TEST_F(UnitTest, IsExecutedOnceWhereverTheConnectionIsLost) {
   } cases[] = {
       {"check", "", "check rollback-closed", "check book commit"},
       {"book", "", "check book rollback-closed", "check book commit"},
-      {"commit", "", "check book commit rollback-closed", "check"},
+      {"commit", "", "check book commit", "check"},
       {"", "check", "check book commit", "check"},
       {"", "commit", "check book commit", "check"},
   };

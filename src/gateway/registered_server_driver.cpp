@@ -107,7 +107,7 @@ void forget_dialect(ZopCntl& connection) {
 }
 
 void forget_last_caller(ZopCntl& connection) {
-  connection.calls = {};
+  connection.calls = {};  // functions that were left by longjmp still count
   // Once for each caller: what the program sets between two looks for the next one stays.
   if (std::exchange(connection.driver.cpix.data_received, 0) != 0) {
     forget_connect_data(connection);
