@@ -4,6 +4,7 @@
 #include "api/library_calls.h"
 #include "call/api_entry.h"
 #include "core/connection_ending.h"
+#include "core/freed_handles.h"
 
 namespace {
 
@@ -19,17 +20,9 @@ ZOP_RC read_and_find(ZOP_HANDLE handle, VEM_UC* name, ZOP_ONCALL* handler) {
 // A function may call its caller back, who may answer with another call. Each takes stack, and the
 // partner chooses how many.
 ZOP_RC serve(ZOP_ONCALL handler, ZOP_HANDLE handle) {
-  struct Served {
-    explicit Served(ConnectionRef connection)
-        : ref(connection), around(ref.get()->calls.functions++) {}
-    ~Served() {
-      if (ZopCntl* const connection = ref.get()) connection->calls.functions = around;
-    }
-    const ConnectionRef ref;
-    const u32 around;
-  };
-  const Served served(zop_connection_ref(handle));
-  if (served.ref.get()->calls.functions <= kDeepestCall) return handler(handle);
+  ZopCntl& connection = *zop_get_cntl(handle);
+  const ServedCall served(connection);
+  if (connection.calls.functions <= kDeepestCall) return handler(handle);
   zopAbort_ex(handle, u"Calls are nested too deeply", u"zop0", __LINE__);
   return ZOP_FAILURE;
 }

@@ -145,6 +145,36 @@ TEST_F(Dispatch, NeedsNoMemory) {
   EXPECT_FALSE(first.happened());
 }
 
+// The loop then closes the number once more, which must not be another connection's by now.
+TEST_F(Dispatch, AFunctionMayCloseItsOwnConnection) {
+  static constexpr ZOP_ONCALL kFunctions[] = {
+      [](ZOP_HANDLE h) { return ZopCloseU(h), ZOP_RC{ZOP_FAILURE}; },
+      [](ZOP_HANDLE h) { return ZopCloseU(h), ZopCloseU(h), ZOP_RC{ZOP_FAILURE}; },
+      [](ZOP_HANDLE h) { return ZopAbortU(h, nullptr), ZopCloseU(h), ZOP_RC{ZOP_FAILURE}; },
+      [](ZOP_HANDLE h) { return ZopCloseU(h), ZopCloseU(open_new()), ZOP_RC{ZOP_FAILURE}; },
+  };
+  const auto costs_a_stranger = [](ZOP_HANDLE closed) {
+    EXPECT_EQ(ZopDispatchU(closed), ZOP_FAILURE);
+    EXPECT_EQ(zop_get_cntl(closed), nullptr);
+    std::vector<ZOP_HANDLE> strangers(60);
+    std::jthread([&] { std::ranges::generate(strangers, open_new); }).join();
+    ZopCloseU(closed);
+    return !std::ranges::all_of(strangers, zop_get_cntl);
+  };
+  for (const ZOP_ONCALL& function : kFunctions) {
+    const ZOP_HANDLE caller = pair.open();
+    const ZOP_HANDLE closed = pair.accept();
+    ZopInstallFunctionU(u"Z_CLOSES", function, nullptr);
+    ASSERT_EQ(ZopCallU(caller, u"Z_CLOSES", nullptr, nullptr), ZOP_OK);
+    EXPECT_FALSE(costs_a_stranger(closed)) << &function - kFunctions;
+  }
+
+  ZopInstallExternalLogonHandlerU(
+      server, [](ZOP_HANDLE h, const ZOP_AUTHORITY*, VEM_UC*) -> i32 { return ZopCloseU(h), 1; });
+  send(u"Z_TWICE");
+  EXPECT_FALSE(costs_a_stranger(server));
+}
+
 // ---- Calls back ---------------------------------------------------------------------------------
 
 class CallsBack : public ServingTest {};

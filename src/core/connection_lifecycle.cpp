@@ -239,7 +239,7 @@ void free_connection(ZopCntl& connection, Caller caller) {
     callback(ref.handle, 0, std::exchange(connection.free_argument, nullptr));
   }
   if (!ref.get()) return;
-  zop_hold_back_handle(ref.handle);
+  zop_hold_back_handle(connection);
   connection.in_use = false;
 }
 

@@ -92,7 +92,7 @@ void zop_globals_destroy(void* /*block*/) {
   ZopThreadGlobals* const block = thread_block::current;
   if (block == nullptr) return;
   zop_free_failed_open();
-  zop_let_go_of_handles();
+  zop_let_go_at_thread_end();
   zop_close_thread_traces(block);
   zop_free_buffers4uc();
   zop_free_import_buffers();
