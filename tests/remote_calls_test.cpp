@@ -654,6 +654,110 @@ TEST_P(EveryProgram, OutlivesACancelledCall) {
   EXPECT_EQ(cancel(ZOP_CANCEL_CLOSE, 0), ZOP_CLOSED);
 }
 
+// Whether the program has looked for the reply or not.
+TEST_P(EveryPartner, CanBeCalledAfterACancelThatComesTooLate) {
+  Site site;
+  ZOP_HANDLE connection = site.connect(GetParam());
+  for (const std::size_t count : {0, 3000}) {
+    for (const bool listens : {true, false}) {
+      ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
+      append(table, random_lines(count));
+      ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
+                            ZOP_TABLE_END};
+      ASSERT_EQ(ZopCallU(connection, u"Z_MIRROR", nullptr, tables), ZOP_OK);
+      ZopListenU(connection);
+      std::this_thread::sleep_for(20ms);
+      EXPECT_EQ(listens ? await_arrival(connection) : ZOP_OK, ZOP_OK);
+      EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_SOFT), ZOP_CANCELED) << last_error().message;
+      ItDeleteU(table);
+      if (GetParam() == kRegistered) connection = site.open(kRegistered);
+      EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+      if (GetParam() == kRegistered) connection = site.open(kRegistered);
+    }
+  }
+}
+
+// A function has nothing to break off, whichever side it serves: its caller awaits the answer.
+TEST_F(RemoteCalls, ACancelWithinAFunctionLeavesItsCallAlone) {
+  static ZOP_RC cancelled;
+  ZopInstallFunctionU(
+      u"Z_CANCELS",
+      [](ZOP_HANDLE connection) {
+        cancelled = ZopCancelU(connection, ZOP_CANCEL_SOFT);
+        return serve_add(connection);
+      },
+      nullptr);
+  ZopInstallFunctionU(
+      u"Z_CALLS_BACK",
+      [](ZOP_HANDLE connection) {
+        ZopGetDataU(connection, nullptr, nullptr);
+        int32_t sum = add(connection, 4, 5, u"Z_CANCELS").value;
+        const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
+        return ZopSendDataU(connection, exporting, nullptr);
+      },
+      nullptr);
+  Site site;
+  const ZOP_HANDLE connection = site.connect(kStarted);
+  for (const VEM_UC* function : {u"Z_CANCELS", u"Z_CALLS_BACK"}) {
+    cancelled = ZOP_OK;
+    EXPECT_EQ(add(connection, 4, 5, function), (Sum{ZOP_OK, 9}));
+    EXPECT_EQ(cancelled, ZOP_CANCELED);
+  }
+  EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+}
+
+// What the program owes the client, or expects of it, when the call is given up.
+TEST_F(RemoteCalls, AStartedProgramOutlivesACancelInTheMidstOfOtherBusiness) {
+  ZopInstallFunctionU(u"Z_SLOW", serve_slowly, nullptr);
+  ZopInstallFunctionU(
+      u"Z_SLOW_CALLS_BACK",
+      [](ZOP_HANDLE connection) {
+        ZopGetDataU(connection, nullptr, nullptr);
+        slow_call_begun.release();
+        slow_call_may_end.acquire();
+        add(connection, 1, 2);
+        return ZopSendDataU(connection, nullptr, nullptr);
+      },
+      nullptr);
+  static const auto give_up = [](ZOP_HANDLE connection, const VEM_UC* function) {
+    ASSERT_EQ(ZopCallU(connection, function, nullptr, nullptr), ZOP_OK);
+    ASSERT_EQ(ZopListenU(connection), ZOP_RETRY);
+    slow_call_begun.acquire();
+    EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_SOFT), ZOP_CANCELED);
+    slow_call_may_end.release();
+  };
+  ZopInstallFunctionU(
+      u"Z_GIVES_UP",  // a call of its own, while it serves one
+      [](ZOP_HANDLE connection) {
+        ZopGetDataU(connection, nullptr, nullptr);
+        give_up(connection, u"Z_SLOW");
+        return ZopSendDataU(connection, nullptr, nullptr);
+      },
+      nullptr);
+  ZopInstallFunctionU(
+      u"Z_LETS_GIVE_UP",
+      [](ZOP_HANDLE connection) {
+        ZopGetDataU(connection, nullptr, nullptr);
+        EXPECT_EQ(ZopCallReceiveU(connection, u"Z_GIVES_UP", nullptr, nullptr, nullptr, nullptr),
+                  ZOP_OK);
+        return ZopSendDataU(connection, nullptr, nullptr);
+      },
+      nullptr);
+  Site site;
+  const ZOP_HANDLE connection = site.connect(kStarted);
+  EXPECT_EQ(ZopCallReceiveU(connection, u"Z_LETS_GIVE_UP", nullptr, nullptr, nullptr, nullptr),
+            ZOP_OK);
+  EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+
+  const VEM_UC unconfirmed[] = u"0A0000010001000000010001";
+  EXPECT_EQ(ZopIndirectCallExU(connection, u"Z_ECHO", nullptr, nullptr, unconfirmed), ZOP_OK);
+  give_up(connection, u"Z_SLOW");
+  EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+
+  give_up(connection, u"Z_SLOW_CALLS_BACK");
+  EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
+}
+
 TEST_P(EveryPartner, CanBeCalledAfterACancelOfNothing) {
   Site site;
   const ZOP_HANDLE connection = site.connect(GetParam(), "LCHECK=0");

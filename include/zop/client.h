@@ -204,10 +204,12 @@ ZOP_API ZOP_RC ZopReceiveExU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporti
 /* ---- The connection ------------------------------------------------------------------------- */
 
 /* Breaks off the running call, if there is one. Success is ZOP_CANCELED, not ZOP_OK. The function
- * runs on to its end, and its answer is dropped. A protected connection ends.
+ * runs on to its end, and its answer is dropped. One that calls back waits there until the
+ * connection ends. A protected connection ends. Within a function there is nothing to break off.
  * Takes       a ZOP_CANCEL_.
  * Answers     ZOP_CANCELED; ZOP_CLOSED when the connection has ended, as asked for or not;
- *             ZOP_CALL_NOT_SUPPORTED when its transport cannot cancel; ZOP_FAILURE.
+ *             ZOP_CALL_NOT_SUPPORTED when its transport cannot cancel, or a server calls back;
+ *             ZOP_FAILURE.
  * Connection  stays open after ZOP_CANCELED and ZOP_CALL_NOT_SUPPORTED; else it has ended. But two
  *             kinds of program end it after ZOP_CANCELED, so that the next call fails: a registered
  *             one that serves others too (ZopOpenExU), and one that was still reading the call. */

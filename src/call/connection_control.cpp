@@ -4,12 +4,14 @@
 
 #include "call/api_entry.h"
 #include "call/call_names.h"
+#include "call/client_calls.h"
 #include "call/error_reports.h"
 #include "call/table_deltas.h"
 #include "core/connection_ending.h"
 #include "core/connection_lifecycle.h"
 #include "core/connection_memory.h"
 #include "core/freed_handles.h"
+#include "core/last_error.h"
 #include "core/thread_block.h"
 #include "platform/notices.h"
 #include "zop/client.h"
@@ -22,6 +24,16 @@ constexpr VEM_UC kModule[] = u"oxzop";
 ZOP_RC code_of_cancel(IoCode code) {
   if (code == ZOPIO_OK) return ZOP_CANCELED;
   return code == ZOPIO_NOT_SUPPORTED ? ZOP_CALL_NOT_SUPPORTED : zop_map_receive_rc(code);
+}
+
+// Nobody else will receive it. It is read like any other, as tables that both sides keep may have
+// changed. Of a call back the rest goes with the next write, and its function serves what follows.
+void drop_reply(ConnectionRef connection) {
+  VEM_UC* exception;
+  zop_receive_body(connection.handle, nullptr, nullptr, nullptr, &exception);
+  if (connection.get() == nullptr) return;
+  zop_note_reply(connection.handle);
+  zop_clear_last_failure();
 }
 
 ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
@@ -68,7 +80,12 @@ ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type) {
   const ApiEntry entry(connection, u"ZopCancel");
   if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced) zop_trc_cancel(connection, static_cast<i32>(cancel_type));
-  return entry.answer(code_of_cancel(ox_zopcancel(connection, cancel_type)));
+  IoCode code = ox_zopcancel(connection, cancel_type);
+  if (code == ZOPIO_REPLY_ARRIVED) {
+    drop_reply(entry.ref);
+    code = ox_zopcancel(connection, cancel_type);  // and finds nothing to break off
+  }
+  return entry.answer(code_of_cancel(code));
 }
 
 ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection) {

@@ -277,16 +277,29 @@ void free_if_there(ConnectionRef ref, Caller caller) {
   if (ref.get()) ox_zopfree(ref.handle, caller.module, caller.line);
 }
 
-IoCode fail_cancel(ZopCntl& connection) {
-  const ZOP_HANDLE handle = connection.handle;
-  const bool is_server = connection.role == kRoleServer;
-  zop_fail(connection, ZOPIO_ERROR_INTERNAL);
-  if (is_server) {
-    ox_zopabort(handle, kTraceModule, __LINE__);
-  } else {
-    ox_zopfree(handle, kTraceModule, __LINE__);
+IoCode end_for_cancel(ConnectionRef ref, IoCode code = ZOPIO_ERROR_DEALLOCATED) {
+  free_if_there(ref, {kTraceModule, __LINE__});
+  return code;
+}
+
+IoCode break_off_call(ZopCntl& connection, bool soft) {
+  const ConnectionRef ref = ConnectionRef::of(connection);
+  const IoCode arrived = ox_zoplisten(ref.handle);
+  if (arrived == ZOPIO_OK) return ZOPIO_REPLY_ARRIVED;
+  if (arrived != ZOPIO_NOTHING_ARRIVED) return end_for_cancel(ref, arrived);
+
+  connection.state.reading = false;
+  const DriverOutcome outcome = zop_call_driver(
+      connection, [&](auto& driver, auto* block) { return driver.cancel(block, soft); });
+  if (!outcome.connection || outcome.answer == -1) return end_for_cancel(ref);
+  if (outcome.answer != 0) {
+    return end_for_cancel(ref, zop_fail(*outcome.connection, ZOPIO_ERROR_INTERNAL));
   }
-  return ZOPIO_ERROR_INTERNAL;
+  detach_deltas(ref.handle);
+  ox_drvstate(&connection.driver, kEventMessageEnded);
+  ox_drvstate(&connection.driver, kEventCurrentHandle);
+  zop_note_reply(ref.handle);
+  return zop_reset_output(ref.handle);
 }
 
 // ---- Resetting the partner -------------------------------------------------------------------
@@ -396,32 +409,16 @@ IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode) {
   if (!connection) return refusal;
   if (const IoCode code = zop_end_output(*connection)) return code;
   if (connection->state.closed) return zop_fail(*connection, ZOPIO_ERROR_DEALLOCATED);
-  const auto cancel = zop_driver(*connection).cancel;
-  if (!cancel) return ZOPIO_NOT_SUPPORTED;
+  if (!zop_driver(*connection).cancel) return ZOPIO_NOT_SUPPORTED;
   const ConnectionRef ref = ConnectionRef::of(*connection);
-  if (zop_dialogue(*connection) == Dialogue::kIdle) {
-    if (mode != kCancelAndClose) return ZOPIO_OK;
-    free_if_there(ref, {kTraceModule, __LINE__});
-    return ZOPIO_ERROR_DEALLOCATED;
+  if (zop_awaits_reply(*connection)) {
+    if (connection->role == kRoleClient) {
+      if (const IoCode code = break_off_call(*connection, mode == kCancelSoft)) return code;
+    } else if (mode != kCancelAndClose) {
+      return ZOPIO_NOT_SUPPORTED;
+    }
   }
-
-  connection->state.reading = false;
-  const IoBuffer& io = connection->io;
-  const DriverOutcome outcome = zop_call_driver(*connection, [&](auto&, auto* block) {
-    u32 received = 0;
-    return cancel(block, io.start, io.size, &received, mode == kCancelSoft);
-  });
-  if (outcome.connection && outcome.answer != -1) {
-    if (outcome.answer != 0) return fail_cancel(*connection);
-    detach_deltas(handle);
-    ox_drvstate(&connection->driver, kEventMessageEnded);
-    ox_drvstate(&connection->driver, kEventCurrentHandle);
-    connection->calls.awaited = connection->calls.owed = 0;
-    zop_reset_output(handle);
-    if (mode != kCancelAndClose) return ZOPIO_OK;
-  }
-  free_if_there(ref, {kTraceModule, __LINE__});
-  return ZOPIO_ERROR_DEALLOCATED;
+  return mode == kCancelAndClose ? end_for_cancel(ref) : ZOPIO_OK;
 }
 
 i32 ox_zopdrvctl(ZOP_HANDLE handle, u32 code, u32 value, u64 long_value, i32 output_length,

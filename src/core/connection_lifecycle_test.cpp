@@ -260,7 +260,7 @@ TEST_F(ConnectionLifecycle, AnAbortSendsWhatWasWrittenButNothingQueued) {
 TEST_F(ConnectionLifecycle, WhatBecomesOfACancel) {
   static i32 answer;
   static u32 was_soft;
-  transport.driver.cancel = [](ZopDriverBlock*, u8*, u32, u32*, u32 soft) {
+  transport.driver.cancel = [](ZopDriverBlock*, u32 soft) {
     was_soft = soft;
     return answer;
   };
@@ -274,19 +274,34 @@ TEST_F(ConnectionLifecycle, WhatBecomesOfACancel) {
                {kCancelHard, -1, ZOPIO_ERROR_DEALLOCATED},
                {kCancelSoft, 1, ZOPIO_ERROR_INTERNAL}};
   for (const auto& one : cases) {
-    for (const ZOP_HANDLE handle : {transport.open(), transport.accept()}) {
-      ox_zopwrite(handle, "x", 1);
-      block_of(handle).calls.awaited = 2;
-      answer = one.answer;
-      EXPECT_EQ(ox_zopcancel(handle, one.mode), one.result);
-      EXPECT_EQ(was_soft, one.mode == kCancelSoft);
-      const ZopCntl* left = zop_get_cntl(handle);
-      ASSERT_EQ(left != nullptr, one.result == ZOPIO_OK);
-      EXPECT_TRUE(!left || (left->calls.awaited == 0 && !left->state.message_started));
-    }
+    const ZOP_HANDLE handle = transport.open();
+    ox_zopwrite(handle, "x", 1);
+    block_of(handle).calls.awaited = 1;
+    answer = one.answer;
+    EXPECT_EQ(ox_zopcancel(handle, one.mode), one.result);
+    EXPECT_EQ(was_soft, one.mode == kCancelSoft);
+    const ZopCntl* left = zop_get_cntl(handle);
+    ASSERT_EQ(left != nullptr, one.result == ZOPIO_OK);
+    EXPECT_TRUE(!left || (left->calls.awaited == 0 && !left->state.message_started));
   }
-  EXPECT_EQ(transport.count("write"), 10u);
-  EXPECT_EQ(transport.count("abort"), 1u);
+  EXPECT_EQ(transport.count("write"), 5u);
+}
+
+TEST_F(ConnectionLifecycle, ACancelAsksTheDriverOnlyWhileAReplyIsAwaited) {
+  const ZOP_HANDLE server = transport.accept();
+  EXPECT_EQ(ox_zopcancel(server, kCancelHard), ZOPIO_OK);
+  block_of(server).calls = {.awaited = 1, .owed = 1};
+  EXPECT_EQ(ox_zopcancel(server, kCancelHard), ZOPIO_NOT_SUPPORTED);
+  EXPECT_EQ(ox_zopcancel(server, kCancelAndClose), ZOPIO_ERROR_DEALLOCATED);
+
+  const ZOP_HANDLE client = transport.open();
+  block_of(client).calls = {.awaited = 1, .owed = 1};
+  transport.serve({1, 2});
+  EXPECT_EQ(ox_zopcancel(client, kCancelHard), ZOPIO_OK);
+  block_of(client).calls.owed = 0;
+  EXPECT_EQ(ox_zopcancel(client, kCancelHard), ZOPIO_REPLY_ARRIVED);
+  EXPECT_EQ(ox_zopread(client, nullptr, 2), ZOPIO_OK);
+  EXPECT_EQ(transport.count("cancel"), 0u);
 }
 
 TEST_F(ConnectionLifecycle, ACancelThatTheDriverLacksLeavesTheReplyToBeRead) {

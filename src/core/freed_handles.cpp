@@ -14,7 +14,7 @@ constinit std::array<std::atomic<bool>, kMostHandles> held_back = {};
 
 struct HeldHandle {
   ZOP_HANDLE handle;  // 0: none
-  u32 served_calls;   // of its connection, which have not returned
+  u32 functions;      // of its connection, which have not returned
 };
 struct OwnHandles {
   std::array<HeldHandle, 100> handles;
@@ -47,14 +47,14 @@ bool zop_is_held_back(ZOP_HANDLE handle) { return held_back[handle]; }
 
 void zop_let_go_of_handle(ZOP_HANDLE handle) {
   for (HeldHandle& held : own.handles) {
-    if (held.handle == handle && held.served_calls == 0) let_go(held);
+    if (held.handle == handle && held.functions == 0) let_go(held);
   }
 }
 
 void zop_let_go_of_handles() {
   if (!std::exchange(own.any, false)) return;
   for (HeldHandle& held : own.handles) {
-    if (held.served_calls == 0) let_go(held);
+    if (held.functions == 0) let_go(held);
     own.any |= held.handle != 0;
   }
 }
@@ -68,6 +68,6 @@ ServedCall::~ServedCall() {
     return;
   }
   for (HeldHandle& held : own.handles) {
-    if (held.handle == ref_.handle) held.served_calls = outer_calls_;
+    if (held.handle == ref_.handle) held.functions = outer_calls_;
   }
 }

@@ -80,7 +80,7 @@ TEST_F(LastErrorReport, WithoutACodeOnlyAConnectionThatIsOverIsFreed) {
   // A registered program ends the conversation with its reply.
   const ZOP_HANDLE answered = transport.open();
   transport.serve({1, 2});
-  block_of(answered).pending_calls = 1;
+  block_of(answered).calls.awaited = 1;
   ASSERT_EQ(ox_zoplisten(answered), ZOPIO_OK);
   block_of(answered).state.broken = true;
   EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 1);

@@ -44,6 +44,11 @@ ZOP_RC zop_allow(const ZopCntl& connection, Use use);
 // partner that has nothing to say.
 bool zop_awaits_input(const ZopCntl& connection);
 
+// Whether the partner works on a call of this side, or has ended in one.
+inline bool zop_awaits_reply(const ZopCntl& connection) {
+  return connection.calls.awaited != 0 && zop_awaits_input(connection);
+}
+
 // A server whose last call nobody has answered, after the function that served it has returned.
 bool zop_owes_answer(const ZopCntl& connection);
 

@@ -20,8 +20,9 @@ enum IoCode : u32 {
   ZOPIO_WAITING = 11,            // no error: a wait has begun
   ZOPIO_ABORTED = 12,            // no error: an abort has been carried out
   ZOPIO_ERROR_NO_BUFFER = 15,
-  ZOPIO_NOTHING_ARRIVED = 17,  // this and the next are answered, but never recorded
+  ZOPIO_NOTHING_ARRIVED = 17,  // this and the next two are answered, but never recorded
   ZOPIO_NOT_SUPPORTED = 18,
+  ZOPIO_REPLY_ARRIVED = 19,
   ZOPIO_ERROR_VEMTEMU_ILLEGAL = 20,
   ZOPIO_ERROR_VERSION_MISMATCH = 21,
   ZOPIO_ERROR_LOAD_BALANCING = 22,

@@ -175,7 +175,7 @@ class ScriptedTransport {
               return of(b).input_.empty() ? -1 : of(b).deliver(buffer, room, received);
             },
         .info = [](Block b, char* text) { of(b).conversation.copy(text, kDriverInfoSize); },
-        .cancel = [](Block b, u8*, u32, u32*, u32) { return of(b).call("cancel"); },
+        .cancel = [](Block b, u32) { return of(b).call("cancel"); },
         .buffer_size = buffer_size,
     };
   }

@@ -38,7 +38,7 @@ struct ExceptionInfo {
 struct ThreadTraceFile {
   std::FILE* file;  // null while closed
   VEM_UC name[256];
-  u32 lines;  // since its size was last looked at
+  u32 lines;        // since its size was last looked at
   bool by_wish;     // the last line was a partner's wish,
   i64 size_before;  // and this the file's size before it
 };

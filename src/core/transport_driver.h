@@ -56,8 +56,9 @@ struct ZopDriver {
   // Optional: requests that only this kind of driver knows.
   i32 (*control)(ZopDriverBlock* block, u32 code, u32 value, u64 long_value, i32 output_length,
                  void* output);
-  // Optional: breaks off the running call; soft is 0 or 1. -1 when that has ended the connection.
-  i32 (*cancel)(ZopDriverBlock* block, u8* buffer, u32 room, u32* received, u32 soft);
+  // Optional: breaks off the running call when a listen has found nothing; soft is 0 or 1. -1 when
+  // that has ended the connection.
+  i32 (*cancel)(ZopDriverBlock* block, u32 soft);
 
   // Of a new connection's buffer; with 0 the driver calls zop_drv_resize_buffer itself.
   u32 buffer_size;

@@ -61,13 +61,13 @@ i32 break_for_lack_of_data(CpixDrvBlock& state, const VEM_UC* reason) {
 }
 
 // ---- Calls that the client gives up ----------------------------------------------------------
-// Whether it has, and this side is a server that has read all of the call and calls nobody back.
+// Whether it has, and this side is a server that has read all of the call. A function that calls
+// back then serves the client's next calls, until the conversation ends.
 bool is_given_up(const ZopDriverBlock* block) {
   const CpicConv* const conv = STISearchConv(block->cpix.conv_id.data(), 0);
   if (conv == nullptr || conv->canceled == 0) return false;
   const ZopCntl& connection = *zop_get_cntl_any(block->own_handle);
-  return connection.role == kRoleServer && connection.calls.awaited == 0 &&
-         !connection.io.within_message;
+  return connection.role == kRoleServer && !connection.io.within_message;
 }
 
 // What the client has not read is gone. So both sides forget the tables that they have in common,
@@ -282,8 +282,7 @@ i32 zop_cpix_deallocated(ZopDriverBlock* block, u32 data_received, const u8* dat
   return kFailed;
 }
 
-i32 zop_cpix_cancel(ZopDriverBlock* block, u8* buffer, u32 room, u32* received, u32 soft) {
-  if (zop_cpix_listen(block, buffer, room, received) != kNothingPending) return kFailed;
+i32 zop_cpix_cancel(ZopDriverBlock* block, u32 soft) {
   CpixDrvBlock& state = block->cpix;
   const u32 type = soft != 0 ? VEM_CM_CANCEL_SOFT : VEM_CM_CANCEL_HARD;
   if (VEM_CMCANCEL(state.conv_id.data(), &type, &state.last_rc) == CM_OK) return kDone;

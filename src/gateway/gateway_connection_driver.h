@@ -35,8 +35,8 @@ i32 zop_cpix_flush_read(ZopDriverBlock* block);
 // 1: with nothing, or with a text that becomes the thread's message.
 i32 zop_cpix_deallocated(ZopDriverBlock* block, u32 data_received, const u8* data, u32 length);
 
-// Also 1 when the answer has come first; it is in the buffer then. -1: the conversation has ended.
-i32 zop_cpix_cancel(ZopDriverBlock* block, u8* buffer, u32 room, u32* received, u32 soft);
+// Gives up the receive of the last listen. -1: the conversation has ended.
+i32 zop_cpix_cancel(ZopDriverBlock* block, u32 soft);
 
 // Ends the conversation, and a registration too.
 void zop_cpix_close(ZopDriverBlock* block);

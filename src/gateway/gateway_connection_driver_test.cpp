@@ -104,15 +104,6 @@ TEST_F(ConnectionDriverTest, TheRestOfAnAnswerIsDroppedBeforeTheNextMessage) {
   EXPECT_EQ(zop_cpix_listen(block, buffer, sizeof buffer, &received), -1);
 }
 
-TEST_F(ConnectionDriverTest, AnAnswerThatIsThereBeforeTheCancelWins) {
-  ask(CM_OK, {1, 2, 3});
-  const int before = gateway.messages();
-  ASSERT_EQ(zop_cpix_listen(block, buffer, sizeof buffer, &received), -1);
-  while (gateway.messages() < before + 2) platform::sleep_ms(1);
-  EXPECT_EQ(zop_cpix_cancel(block, buffer, sizeof buffer, &received, 0), 1);
-  EXPECT_EQ(received, 3u);
-}
-
 TEST_F(ConnectionDriverTest, TheDataOfASecretCallStayOutOfTheTrace) {
   const conversation_test::CapturedTrace trace(2);
   for (const bool secret : {true, false}) {
@@ -148,7 +139,7 @@ TEST_F(ConnectionDriverTest, NothingIsKnownBeforeTheFirstConversation) {
   EXPECT_EQ(narrowed(error_info().status), "CODE=CM_OK STATUS=??? DATA=??? ID=???");
   fresh.cpix.last_rc = 4;
   EXPECT_TRUE(narrowed(error_info().status).starts_with("CODE=??? "));
-  EXPECT_EQ(zop_cpix_cancel(block, buffer, sizeof buffer, &received, 0), 1);
+  EXPECT_EQ(zop_cpix_cancel(block, 0), 1);
   received = 1;
   zop_cpix_ops.wait(block, buffer, sizeof buffer, &received);
   EXPECT_EQ(received, 0u);

@@ -68,9 +68,9 @@ TEST_F(RegisteredDriverTest, NothingThatACallerHasToldOfItselfIsTakenForTheNextO
   EXPECT_FALSE(server->conversion.off || server->conversion.set_by_program);
 
   server->exclusive = true;
-  server->served_calls = 64;  // left by longjmp, for example
+  server->calls.functions = 64;  // left by longjmp, for example
   EXPECT_EQ(listen(), -1);
-  EXPECT_EQ(server->served_calls, 0u);
+  EXPECT_EQ(server->calls.functions, 0u);
   EXPECT_EQ(narrowed(server->statistics.caller), "");
   EXPECT_EQ(narrowed(server->statistics.caller_client), "");
   EXPECT_EQ(narrowed(server->enqueue_key), "");

@@ -11,8 +11,8 @@
 
 namespace platform {
 
-// Null when not set, or set to nothing. The text is good until the environment changes, which must not happen while
-// another thread reads it.
+// Null when not set, or set to nothing. The text is good until the environment changes, which must
+// not happen while another thread reads it.
 inline const char* environment(const char* name) { return services.environment(name); }
 bool set_environment(const char* name, const char* value);  // null or "" removes it
 u32 process_number();

@@ -7,8 +7,8 @@
 
 #include "platform/types.h"
 
-// The decimal number behind blanks, tabs and a sign. One that is too large stops at 2147483647, with
-// its sign.
+// The decimal number behind blanks, tabs and a sign. One that is too large stops at 2147483647,
+// with its sign.
 std::optional<i32> number_at_start(std::u16string_view text);
 inline i32 leading_number(std::u16string_view text) { return number_at_start(text).value_or(0); }
 // The digits to a base of up to 16 that the text begins with, as a number that stops at the
