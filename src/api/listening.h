@@ -5,6 +5,6 @@
 #include "platform/types.h"
 #include "zop/types.h"
 
-// Answers as ZopListenU, but ZOP_TIMEOUT in place of ZOP_RETRY. It looks at least once, and closes
-// nothing.
+// Looks at least once. Answers ZOP_OK; or ZOP_TIMEOUT when the time is over, or as ZopListenU has
+// failed, and then the caller closes the connection.
 ZOP_RC zop_wait_for_reply(ZOP_HANDLE handle, i64 milliseconds);

@@ -64,10 +64,10 @@ void zop_let_go_at_thread_end() { std::ranges::for_each(own.handles, let_go); }
 ServedCall::~ServedCall() {
   if (ZopCntl* const connection = ref_.get()) {
     // A new caller, which the function has let in after its answer, began at 0.
-    connection->calls.functions = std::min(connection->calls.functions, outer_calls_);
+    connection->calls.functions = std::min(connection->calls.functions, outer_functions_);
     return;
   }
   for (HeldHandle& held : own.handles) {
-    if (held.handle == ref_.handle) held.functions = outer_calls_;
+    if (held.handle == ref_.handle) held.functions = outer_functions_;
   }
 }

@@ -23,12 +23,12 @@ void zop_let_go_at_thread_end();
 class ServedCall {
  public:
   explicit ServedCall(ZopCntl& connection)
-      : ref_(ConnectionRef::of(connection)), outer_calls_(connection.calls.functions++) {}
+      : ref_(ConnectionRef::of(connection)), outer_functions_(connection.calls.functions++) {}
   ~ServedCall();
   ServedCall(const ServedCall&) = delete;
   ServedCall& operator=(const ServedCall&) = delete;
 
  private:
   const ConnectionRef ref_;
-  const u32 outer_calls_;
+  const u32 outer_functions_;
 };

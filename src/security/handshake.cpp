@@ -90,14 +90,14 @@ i32 send_first_init(QAP_HDL* session, QapSessionState state) REQUIRES(qap_lock) 
 }
 
 // The new context is made beside the old one. If it cannot be, for want of a key server perhaps,
-// the old one stays in use, and there is no frame.
-i32 begin_refresh(QAP_HDL* session) REQUIRES(qap_lock) {
+// the old one stays in use, and there is no frame: false.
+bool begin_refresh(QAP_HDL* session) REQUIRES(qap_lock) {
   session->frame_buffer.used = 0;
   GssContext old = std::move(session->context);
   const bool old_may_move = session->context_may_move;
   i32 code = QapPReplaceContext(session, QAP_STATE_DO_INI_REFR);
   if (code == QAP_OK) code = send_first_init(session, QAP_STATE_INI_REFR);
-  if (code == QAP_OK) return code;
+  if (code == QAP_OK) return true;
 
   QAP_TRACE(2, "%s(): refresh failed (%s), going on with the old context\n", kFrameOut,
             QapErrName(code));
@@ -111,7 +111,7 @@ i32 begin_refresh(QAP_HDL* session) REQUIRES(qap_lock) {
   u32 context_left = 0;
   QapPContextTime(session, &context_left);
   session->refresh_watermark = context_left != 0 ? static_cast<i32>(context_left / 2) : -1;
-  return QAP_OK;
+  return false;
 }
 
 // Whether a new context would last so much longer that it is worth its price.
@@ -161,8 +161,7 @@ i32 take_refresh_request(QAP_HDL* session) REQUIRES(qap_lock) {
     session->refresh_watermark -= kInitiatorsPause;
   }
   if (nears_its_end(context_left) && is_worth_a_refresh(context_left, credentials_left)) {
-    const i32 code = begin_refresh(session);
-    if (code != QAP_OK || session->frame_buffer.used != 0) return code;
+    if (begin_refresh(session)) return QAP_OK;
   } else {
     QAP_TRACE(3, "%s(): Refresh Request ignored, Credentials near expiration (%s)\n", kFrameIn,
               QapLifetimeText(credentials_left));
@@ -370,7 +369,8 @@ i32 begin_handshake(QAP_HDL* session) {
     case QAP_STATE_DO_INITIATE:
       return send_first_init(session, QAP_STATE_INITIATING);
     case QAP_STATE_DO_INI_REFR:
-      return begin_refresh(session);
+      begin_refresh(session);
+      return QAP_OK;
     case QAP_STATE_DO_ACC_REFR:
       session->frame_flags |= kQapRefreshFlag;
       return send_init_request(session);
