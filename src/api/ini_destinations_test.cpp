@@ -168,7 +168,7 @@ TEST_F(IniDestinations, FillARegistration) {
 TEST_F(IniDestinations, SystemNamesAreFoundInTheFrontEndsFiles) {
   write_file("vemmsg.ini",
              "\xEF\xBB\xBF"
-             "C0=zero\r\nC11=eleven\r\nC1_=x\r\nC1\r\nC1=one  \r\nC2 = two\r\n");
+             "C0=zero\r\nC11=eleven\r\nC1_=x\r\nC1\r\nC1=one \t\r\nC2 = two\r\n");
   write_file("vemroute.ini", "office=/H/r/S/99/H/\n");
   const auto in = [&](const char* name) {
     return "' found in '" + (folder.path / name).string() + "'";

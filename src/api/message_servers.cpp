@@ -22,7 +22,8 @@ bool read_entry(const VEM_UC* path, TextView key, LogonIniValue& value) {
   while (const VEM_UC* line = lines.next()) {
     if (!key.empty() && TextView(line).starts_with(key) && separates(line[key.size()])) {
       if (lines.is_cut()) return refuse_long_name(key);
-      const TextView rest = without_trailing_blanks(line + key.size() + 1);
+      TextView rest = line + key.size() + 1;
+      rest = rest.substr(0, rest.find_last_not_of(u" \t") + 1);
       set_text(value, rest.substr(std::min(rest.find_first_not_of(u" \t="), rest.size())));
       return true;
     }
