@@ -1,5 +1,6 @@
 /* flight_server HOST PORT
- * Registers as FLIGHTS at that gateway, and serves two functions until the gateway ends. */
+ * Registers as FLIGHTS at that gateway, and serves two functions until the gateway ends, or an
+ * administrator the registration (ZopCancelRegisterServerU). */
 #include <string.h>
 
 #include "flights.h"
@@ -55,12 +56,15 @@ int main(int argc, char** argv) {
   ZopInstallFunctionU(u"BOOK_SEAT", book_seat, u"A BOOKING on the flight of that NUMBER.");
 
   /* A caller that fails ends the registration with its call, so register anew. */
-  for (ZOP_HANDLE connection; (connection = ZopAcceptExtU(arguments)) != 0; ZopCloseU(connection)) {
+  ZOP_ERROR_INFO_EX error = {0};
+  while (error.group != ZOP_ERROR_CANCELLED) {
+    const ZOP_HANDLE connection = ZopAcceptExtU(arguments);
+    if (connection == 0) return ZopLastErrorExU(&error), tell(&error);
     puts("The server has registered as FLIGHTS and waits for calls.");
     fflush(stdout);
     while (ZopDispatchU(connection) == ZOP_OK) continue;
+    ZopLastErrorExU(&error);
+    ZopCloseU(connection);
   }
-  ZOP_ERROR_INFO_EX error;
-  ZopLastErrorExU(&error);
-  return tell(&error);
+  return 0;
 }

@@ -1,5 +1,6 @@
 /* The examples of the headers, which installed_copy.sh cuts out of their comments, and the little
  * that they leave to the program. With an argument it serves the others. */
+#include <signal.h>
 #include <stdio.h>
 #include <string.h>
 #include <zop/zop.h>
@@ -31,6 +32,12 @@ static int serve(void) {
   ZopInstallFunctionU(u"Z_BOOK", book, NULL);
 #include "server.h.1"
   return 0;
+}
+
+static volatile sig_atomic_t stopped;
+
+__attribute__((unused)) static void serve_until_stopped(ZOP_HANDLE connection) {
+#include "server.h.3"
 }
 
 static int call(void) {

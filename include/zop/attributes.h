@@ -53,7 +53,9 @@ ZOP_API ZOP_RC ZopGetAttributesU(ZOP_HANDLE connection, ZOP_ATTRIBUTES* attribut
 
 /* ---- The program's own data ----------------------------------------------------------------- */
 
-/* Hangs a pointer on a connection.
+/* Hangs a pointer on a connection. ON A REGISTERED SERVER IT STAYS FROM CALLER TO CALLER. Whoever
+ * keeps a caller's session there must also keep the conversation_id of ZopGetAttributesU, and begin
+ * a new session when that has changed: else one caller gets another's.
  * Takes       functions, or NULL, that get it when the connection is closed (maybe more than once)
  *             and when its handle is given back.
  * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER when something hangs there already.

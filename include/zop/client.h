@@ -69,8 +69,9 @@ extern "C" {
  * it allows. The chosen server's gateway has the port 100 above the server's own, which must have
  * four digits.
  *
- * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE is ignored, and
- * protection comes from the ini file alone: the open fails if the string asks for another.
+ * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE and MSSERV are
+ * ignored, and PCS, ICCE and CFIT hold only where the ini file has none. Protection comes from that
+ * file alone: the open fails if the string asks for another.
  *
  * Takes       pairs, separated by blanks, tabs, line ends, commas or semicolons; a value that holds
  *             one of these stands in double quotes. Leave out a keyword that has no value:
@@ -82,8 +83,8 @@ extern "C" {
  *             NEWPASS=         change the password
  *             TOUPPER=0        user and password keep their case
  *             COMM_CP=         the code page of a partner with one byte a character
- *             ICCE=1 CFIT=23   characters without a counterpart become this one (hexadecimal);
- *                              without CFIT, # or $ZOP_REPL_CHAR
+ *             ICCE=1 CFIT=2b   characters without a counterpart become this one (hexadecimal);
+ *                              without CFIT, always #
  *             MYVEMSSO2= X509CERT= EXTIDDATA= EXTIDTYPE=      other ways to log on
  *             ALIAS_USER=      the user's other name, beside USER and PASSWD
  *             TRUSTED=1        log on as the process's user (logon.h)
@@ -95,7 +96,8 @@ extern "C" {
  *             And a record for the reason of a failure, or NULL.
  * Answers     the connection, or 0. The error's group tells a fault of the string
  *             (ZOP_ERROR_PROGRAM) from one of the way (ZOP_ERROR_COMMUNICATION) or of the logon
- *             (ZOP_ERROR_LOGON_FAILURE, as which a fault of the ini file counts too).
+ *             (ZOP_ERROR_LOGON_FAILURE, as which a fault of the ini file counts too). With
+ *             ZOP_ERROR_BUSY nobody was there to take the call, and a later open may succeed.
  *             A process has room for 100 connections through gateways, or for $CPIC_MAX_CONV. A
  *             registered server takes two of them while it serves a caller.
  * Frees       the caller, with ZopCloseU. A failure leaves nothing open. */
@@ -172,7 +174,8 @@ ZOP_API void ZopCloseU(ZOP_HANDLE connection);
 
 /* ---- A call in two steps -------------------------------------------------------------------- */
 
-/* Makes a call and does not wait. It leaves when ZopReceiveU waits for its reply. To have several
+/* Makes a call and does not wait, unless more than 64 KB are on their way to a gateway that reads
+ * nothing. It leaves when ZopReceiveU waits for its reply. To have several
  * partners work at the same time, let ZopListenU (server.h) follow each ZopCallU: that sends it.
  * Takes       as ZopCallReceiveU.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CLOSED or ZOP_FAILURE.
@@ -205,7 +208,8 @@ ZOP_API ZOP_RC ZopReceiveExU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporti
 
 /* Breaks off the running call, if there is one. Success is ZOP_CANCELED, not ZOP_OK. The function
  * runs on to its end, and its answer is dropped. One that calls back waits there until the
- * connection ends. A protected connection ends. Within a function there is nothing to break off.
+ * connection ends. A protected connection ends. Within a function there is nothing to break off. It
+ * waits for the gateway to confirm, without a time limit.
  * Takes       a ZOP_CANCEL_.
  * Answers     ZOP_CANCELED; ZOP_CLOSED when the connection has ended, as asked for or not;
  *             ZOP_CALL_NOT_SUPPORTED when its transport cannot cancel, or a server calls back;

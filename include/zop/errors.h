@@ -22,7 +22,9 @@ enum {
   ZOP_ERROR_APPLICATION_EXCEPTION = 105,
   ZOP_ERROR_RESOURCE = 106,
   ZOP_ERROR_PROTOCOL = 107,
-  ZOP_ERROR_CANCELLED = 109,
+  ZOP_ERROR_CANCELLED = 109, /* an administrator has ended the registration */
+  /* Nobody is registered under the id, or the server has no room. So it is with every open while a
+   * server starts again: a later one may succeed. */
   ZOP_ERROR_BUSY = 110
 };
 
@@ -43,7 +45,7 @@ typedef struct {
 static_assert(sizeof(ZOP_ERROR_INFO_EX) == 1096 && sizeof(ZOP_ERROR_INFO) == 1090, "error records");
 
 /* Tells why the calling thread's last call of the library has failed, and forgets it: ask once,
- * right after the failure. Only the last exception stays, until the next one. It knows nothing of a
+ * right after the failure. After a success what it tells means nothing. Only the last exception stays, until the next one. It knows nothing of a
  * ZOP_INVALID_HANDLE; with ZOP_INVALID_PARAMETER it names the value of a call that does not fit.
  * Takes       the record to fill, which gets a key and a message in any case.
  * Answers     0, or 1 when nothing is known.
@@ -55,7 +57,7 @@ ZOP_API int32_t ZopLastErrorU(ZOP_ERROR_INFO* error);
 
 /* Looks whether something has written beyond the library's blocks of memory, tables among them.
  * With ZOP_SAFE_MODE=1 in the environment every function that takes a connection does so first, and
- * answers ZOP_MEMORY_INSUFFICIENT for damage.
+ * answers ZOP_MEMORY_INSUFFICIENT for damage; but ZopListenU and ZopWaitForRequestU do not.
  * Takes       a record for the finding, or NULL.
  * Answers     0, or 1 for damage. */
 ZOP_API int32_t ZopHealthCheckU(ZOP_ERROR_INFO_EX* error);

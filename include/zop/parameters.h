@@ -22,7 +22,9 @@ extern "C" {
 
 /* ---- Initialisers ----------------------------------------------------------------------------
  * They work out the lengths, so the name must be a literal and the variable the value itself, not a
- * pointer to it. Every array needs its end. A server gives NULL for the table. */
+ * pointer to it. It must not be const, even if it is only sent. That of a ZOPTYPE_STRING must be a
+ * char*: an array of char compiles, and crashes. Every array needs its end. A server gives NULL for
+ * the table. */
 /* clang-format off */
 #define ZOP_LITERAL_UNITS(literal) (sizeof(u"" literal) / sizeof(VEM_UC) - 1)
 
@@ -55,7 +57,7 @@ ZOP_API void ZopFreeStringU(char* string);
  * Answers     ZOP_OK, or ZOP_MEMORY_INSUFFICIENT and the value is empty. */
 ZOP_API ZOP_RC ZopResizeXStringU(ZOP_XSTRING* value, int32_t size_bytes);
 
-/* The same for a ZOP_BLOB.
+/* The same for a ZOP_BLOB, which must have begun as ZOP_BLOB_INIT.
  * Answers     ZOP_OK, or ZOP_FAILURE when memory is short. */
 ZOP_API ZOP_RC ZopResizeBlobU(ZOP_BLOB* value, uint32_t size_bytes);
 

@@ -36,6 +36,13 @@ extern "C" {
  * this library must end its threads' protected calls before main returns. Names are ASCII: a given
  * name with any other character is refused.
  *
+ * A server also registers when its library or key is missing, or its name is malformed: only its
+ * first caller reveals that, and sees no more than CM_SECURITY_NOT_VALID. So call a new server once
+ * yourself.
+ *
+ * All protected calls of a process share that library: while one waits for a silent key server, so
+ * do the others.
+ *
  * A server takes every client that can prove its name: what it may do is for the program to decide.
  * No trace shows the values of a protected connection. */
 

@@ -18,6 +18,13 @@
  *     if (__builtin_add_overflow(a, b, &sum)) return ZopRaiseU(connection, u"OVERFLOW");
  *     return ZopSendDataU(connection, exporting, NULL);
  *
+ * To end on a signal, wait with a limit, and let the signal's handler set a flag:
+ *
+ *     while (!stopped) {
+ *       const ZOP_RC rc = ZopWaitForRequestU(connection, 1);
+ *       if (rc != ZOP_RETRY && (rc != ZOP_OK || ZopDispatchU(connection) != ZOP_OK)) break;
+ *     }
+ *
  * A registered server serves one caller after the other on its one connection. A caller that fails
  * can end that, so a server that is to last accepts again in a loop (examples/flight_server.c).
  * While it serves, it takes two of the process's 100 connections (client.h), so 50 such servers can
@@ -100,8 +107,10 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  *             ZOP_CONVERSION, ZOP_MEMORY_INSUFFICIENT, ZOP_FAILURE; the last also, with nothing
  *             read, when no call has values that are still to be received
  * Frees       the library: its tables, with the answer that is given the same array, or at once
- *             after a failure. The caller: those of ZOP_ITMODE_KEEPALIVE, and what it receives into
- *             strings (parameters.h), both also after a failure.
+ *             after a failure. The caller, with ItDeleteU: those of a call that ends otherwise, by
+ *             ZopAbortU, by an exception without them or by no answer. Also those of
+ *             ZOP_ITMODE_KEEPALIVE, and what it receives into strings (parameters.h), both also
+ *             after a failure.
  * Connection  closed after a failure, unless nothing was read.
  * A table that is kept saves traffic when the gateway has started the server: later calls may bring
  * only its changes, and get the same table again, with a newitab of 0, or a copy if they declare
@@ -172,14 +181,15 @@ ZOP_API ZOP_RC ZopInstallFunctionExtU(ZOP_HANDLE connection, const VEM_UC* name,
 ZOP_API ZOP_RC ZopUninstallFunctionU(const VEM_UC* name);
 
 /* Asks a gateway how many servers are registered under an id, and how many of them are new, wait
- * for a caller, and serve one.
+ * for a caller, and serve one. This and the next wait for as long as the gateway is silent.
  * Answers     ZOP_OK, or ZOP_FAILURE with the reason in *error. */
 ZOP_API ZOP_RC ZopCheckRegisterServerU(const VEM_UC* program_id, const VEM_UC* gateway_host,
                                        const VEM_UC* gateway_service, uint32_t* total,
                                        uint32_t* initial, uint32_t* waiting, uint32_t* running,
                                        ZOP_ERROR_INFO_EX* error);
 
-/* Makes a gateway end those registrations, whichever process has made them.
+/* Makes a gateway end those registrations, whichever process has made them. The servers learn it as
+ * ZOP_ERROR_CANCELLED, and should then end.
  * Answers     the same. */
 ZOP_API ZOP_RC ZopCancelRegisterServerU(const VEM_UC* program_id, const VEM_UC* gateway_host,
                                         const VEM_UC* gateway_service, uint32_t* total,

@@ -91,7 +91,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   TZOP_LOG                    1: the steps of transactions in tzop*.log, a file a day (0)
  *   TZOP_LOG_DAYS               how many of these files to keep (7)
  *   ZOP_CHECK_TID_LOG           1: which transactions were new to a system, in tzop_tid.log (0)
- *   CPIC_TRACE                  1 to 3: the talk with gateways in CPICTRC*, and as ZOP_TRACE=1 (0)
+ *   CPIC_TRACE                  1 to 3: the talk with gateways in CPICTRC*, and as ZOP_TRACE=1 (0).
+ *                               The file has no limit; 3 also writes to standard error
  *   CPIC_TRACE_DIR              the folder for CPICTRC* (the working one)
  *   CPIC_TRACE_APPCHDR          1: with the headers of its messages (0)
  *   CPIC_TRACE_RAW              1: with all their bytes (0)
@@ -115,11 +116,13 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *
  * Protected connections (security.h), where the program and its arguments leave it open
  *   QAP_LIB                     the GSS-API library
- *   qap_gssapi_lib              the same, while QAP_LIB is not set
- *   QAP_QOP                     the protection to use, 1 to 3 (3)
- *   QAP_MODE                    1: a server refuses clients in the clear (0)
- *   QAP_MYNAME                  a server's own name
- *   QAP_ROLE                    INITIATOR: a started server begins the handshake, not its client
+ *   qap_gssapi_lib              the same for servers, while QAP_LIB is not set
+ *   QAP_QOP                     the protection to use, 1 to 3, and the least that a server takes (3)
+ *   QAP_MODE                    1: a started server refuses clients in the clear (0); a registered
+ *                               one needs -L
+ *   QAP_MYNAME                  the own name, also of clients in the process that give none
+ *   QAP_ROLE                    INITIATOR: a started server begins the handshake. Clients of this
+ *                               library do so too, and all their calls fail
  *   QAP_PARTNERNAME             whom it then asks for
  *   QAP_REF_WATERMARK           seconds from a context's renewal to its end, 600 to 21600 (600)
  *   QAP_CTX_LIFETIME            seconds to ask for a context; 0: as the mechanism likes (no end)
@@ -156,7 +159,7 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   USERNAME                    the user that gateways show (the host's name)
  *   VEM_SEQ_GUID                YES: new ids sort by their time (NO)
  *   CPIC_BUFFERING              0: do not gather the pieces of a message (1)
- *   CPIC_COMPATIBILITY          1: if a gateway is silent, register servers in the old way (0)
+ *   CPIC_COMPATIBILITY          1: if a gateway is silent, clients connect in the old way (0)
  *   CPIC_WITH_LU_ADDR           1: tell gateways the address of a partner's host, too (0)
  *
  * To find faults

@@ -48,7 +48,8 @@ static_assert(sizeof(ZOP_TYPE_ELEMENT) == 24 && sizeof(ZOP_UNICODE_TYPE_ELEMENT)
  *             ZOP_CALL_NOT_SUPPORTED, also with the reason, for a field that would hold an
  *             address: of a STRING, XSTRING, BLOB, XMLDATA, table or object, which travel only as
  *             parameters of their own; ZOP_MEMORY_INSUFFICIENT.
- * Frees       nobody: the handle is good in all threads until the library is unloaded. */
+ * Frees       nobody: the handle is good in all threads until the library is unloaded. A process
+ *             takes 16,383 different ones. */
 ZOP_API ZOP_RC ZopInstallStructureU(const VEM_UC* name, const ZOP_TYPE_ELEMENT* fields,
                                     uint32_t count, ZOP_TYPEHANDLE* type);
 ZOP_API ZOP_RC ZopInstallStructure2U(const VEM_UC* name, const ZOP_TYPE_ELEMENT2* fields,

@@ -123,7 +123,7 @@ typedef struct {
 
 typedef struct {
   uint32_t kind;    /* 9 */
-  uint32_t subkind; /* ZOPTYPE_CHAR or ZOPTYPE_BYTE */
+  uint32_t subkind; /* ZOPTYPE_CHAR, whose units every partner gets unconverted, or ZOPTYPE_BYTE */
   uint32_t length;  /* in bytes */
   uint8_t* data;
 } ZOP_BLOB;

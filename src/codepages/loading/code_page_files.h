@@ -10,6 +10,10 @@
 //   TCP07
 //   00214 005 1B4E00D61B    a length from 5 to 126, and so many bytes
 //
+// A character's number is its Unicode value up to U+0FFF, except that U+0964 has 4886. Others:
+//   4096 U+2000 to U+206F   4208 U+20A0 to U+20BF   4240 U+2100 to U+213F   4304 U+2200 to U+22FF
+//   4560 U+2500 to U+25FF   4816 U+FF61 to U+FF9F   4879 U+FB00 to U+FB06
+//
 // Numbers keep their leading zeros. Lines outside these sections are skipped, and so, with a
 // report, are rows of another form. A file that is missing when its page is first needed, or cannot
 // be read, is not looked for again.
