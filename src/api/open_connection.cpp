@@ -195,8 +195,7 @@ bool sign_on(ZOP_HANDLE handle, const ZopTrustedLogon* trusted, ZopConnectParams
                                request.extras.xml_options)) {
     throw std::bad_alloc();
   }
-  if (zop_connect_signon(handle, kSignOnOfOpen) != ZOPIO_OK) return false;
-  return true;
+  return zop_connect_signon(handle, kSignOnOfOpen) == ZOPIO_OK;
 }
 
 bool set_up_front_end(ZOP_HANDLE handle, i32 trace, ZopConnectParams* params,
