@@ -74,10 +74,10 @@ extern "C" {
  * file alone: the open fails if the string asks for another.
  *
  * Takes       pairs, separated by blanks, tabs, line ends, commas or semicolons; a value that holds
- *             one of these stands in double quotes. Leave out a keyword that has no value:
- *             "PASSWD= LANG=EN" is refused. A password travels scrambled with a table of this
- *             library's own, so only its own servers can read it. Keywords may have any case.
- *             Further ones:
+ *             one of these, or begins like a pair, stands in double quotes: PASSWD="lang=x". Leave
+ *             out a keyword that has no value: "PASSWD= LANG=EN" is refused. A password travels
+ *             scrambled with a table of this library's own, so only its own servers can read it.
+ *             Keywords may have any case. Further ones:
  *             TRACE=1          write a trace of this connection
  *             LCHECK=0         do not try the logon now; the first call does
  *             NEWPASS=         change the password

@@ -68,7 +68,7 @@ TEST_F(Accept, RegistersAProtectedServerWithWholeNames) {
   const std::u16string host(2048, u'x'), service(32, u'x'), library(256, u'x');
   const VEM_UC* const x = host.c_str();
   ASSERT_NE(accept({u"-a", u"id", u"-g", x, u"-x", service.c_str(), u"-L", library.c_str(), u"-Sme",
-                    u"-Q39"}),
+                    u"-Q3"}),
             0u);
   EXPECT_EQ(place(), (Texts{u"id", host, service}));
   EXPECT_EQ(text_of(registration.qap_lib), library);
@@ -90,6 +90,7 @@ TEST_F(Accept, SaysWhatIsMissing) {
       {u"-Llib -S", u"Missing -S<QAP own name>"},
       {u"-aid -gh -xs -Llib -Q", u"Missing -Q<QAP quality of protection>"},
       {u"-aid -gh -xs -S me", u"Missing -L<QAP library>"},
+      {u"-aid -gh -xs -Llib -Q 03", u"QAP_QOP value invalid. Valid are only single digits"},
       {u"-D", u"Destination in ZopAccept missing"},
       {u"-F", u"Missing -F<profile file name>"},
       {long_profile.c_str(), u"The profile file name behind -F has more than 510 characters"},

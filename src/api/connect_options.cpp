@@ -140,7 +140,9 @@ i32 fill_protection(ZopConnectParams& params, ZOP_EXT_DATA& extended, ZOP_ERROR_
     return zop_refuse_open(error, u"%s", zop_get_message());
   }
   extended.qap_mode = 1;
-  extended.qap_qop = params.qap_qop != 0 ? digit_value(params.qap_qop) : kUsualQualityOfProtection;
+  extended.qap_qop =
+      params.qap_qop != 0 ? quality_in({&params.qap_qop, 1}) : kUsualQualityOfProtection;
+  if (extended.qap_qop < 0) return zop_refuse_open(error, kWrongQuality);
   extended.qap_lib = params.qap_lib;
   extended.qap_myname = params.qap_myname;
   extended.qap_partnername = params.qap_partnername;

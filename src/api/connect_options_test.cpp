@@ -54,6 +54,8 @@ TEST_F(ConnectOptions, SayWhatIsMissingBeforeAnythingIsOpened) {
              {kSystem + "QAP_MODE=1 QAP_LIB=l", missing("QAP_PARTNERNAME")},
              {kSystem + "QAP_MODE=ON", "QAP_MODE value invalid. Valid are only 1 and 0"},
              {kSystem + "QAP_MODE=2", "QAP_MODE value invalid. Valid are only 1 and 0"},
+             {kSystem + "QAP_MODE=1 QAP_LIB=l QAP_PARTNERNAME=p QAP_QOP=10",
+              "QAP_QOP value invalid. Valid are only single digits"},
              {"TRUSTED=1", missing("Y5NAME=... or ASHOST")},
              {"VEMLOGON_ID=x", "Entry 'x' not found in vemlogon.ini"},
              {std::string(13'831, ' '), "Connect_param in ZopOpenEx too long"}}) {

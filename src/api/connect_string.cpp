@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr VEM_UC kWrongMode = u'?';
+constexpr VEM_UC kNoDigit = u'?';
 
 // ---- The keywords ------------------------------------------------------------------------------
 // The type of a field says how it keeps a value.
@@ -37,10 +37,11 @@ OptionResult whole(ZopConnectParams& params, TextView value) {
   return fits ? keep(params.*kField, value) : kOptionTooLong;
 }
 
-// The first unit of "01" or "ON" would count as "off".
-OptionResult into_mode(ZopConnectParams& params, TextView value) {
+// For protection: the first unit of "01" or "ON" would count as "off", that of "03" as none.
+template <auto kField>
+OptionResult into_digit(ZopConnectParams& params, TextView value) {
   value = without_trailing_blanks(value);
-  params.qap_mode = value == u"0" || value == u"1" ? value[0] : kWrongMode;
+  params.*kField = value.size() == 1 ? value[0] : kNoDigit;
   return kOptionRead;
 }
 
@@ -78,8 +79,8 @@ constexpr Keyword kKeywords[] = {
     {u"USE_DIRODI", into<&Params::use_dirodi>},
     {u"OXIL_DEBUG", into<&Params::oxil_debug>},
     {u"OXIL_DEBUG_EXT", into<&Params::oxil_debug_ext>},
-    {u"QAP_MODE", into_mode},
-    {u"QAP_QOP", into<&Params::qap_qop>},
+    {u"QAP_MODE", into_digit<&Params::qap_mode>},
+    {u"QAP_QOP", into_digit<&Params::qap_qop>},
     {u"QAP_LIB", whole<&Params::qap_lib>},
     {u"QAP_MYNAME", whole<&Params::qap_myname>},
     {u"QAP_PARTNERNAME", whole<&Params::qap_partnername>},
@@ -184,7 +185,7 @@ i32 check_values(const ZopConnectParams& params, ZOP_ERROR_INFO_EX* error) {
     return zop_refuse_open(
         error, u"Wrong value for ICCE parameter: %c, but allowed are only 0 and 1", params.icce);
   }
-  if (params.qap_mode == kWrongMode) {
+  if (params.qap_mode != 0 && !is_one_of(params.qap_mode, u"01")) {
     return zop_refuse_open(error, u"QAP_MODE value invalid. Valid are only 1 and 0");
   }
   const bool lacks_type = params.extiddata.data && params.extidtype[0] == 0;

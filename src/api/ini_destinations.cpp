@@ -178,7 +178,9 @@ bool take_protection(Section& section, Record& record) {
   if (!require(section, {&Section::qap_lib})) return false;
   record.qap_mode = 1;
   set_text(record.qap_lib, section.qap_lib.text);
-  if (section.qap_qop) record.qap_qop = digit_value(section.qap_qop.letter());
+  const i32 quality = quality_in(section.qap_qop.or_else({}));
+  if (quality < 0) return fail_with(kWrongQuality);
+  record.qap_qop = static_cast<u32>(quality);
   if (section.qap_myname) set_text(record.qap_myname, section.qap_myname.text);
   return true;
 }
@@ -207,11 +209,10 @@ bool take_started(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) 
 bool take_application_server(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
   if (!require(section, {&Section::ashost, &Section::sysnr})) return false;
   const i32 number = system_number_in(section.sysnr.text);
-  if (number < 0) return fail_with(kWrongSystemNumber);
+  if (!take_system_number(number, info.system_number)) return false;
   VEM_UC service[16];
   sprintfU16(service, u"vemgw%02d%s", number, is_protected(section) ? u"s" : u"");
   set_text(options.host, section.ashost.text);
-  set_padded(info.system_number, section.sysnr.text);
   set_text(options.gateway_host, section.gwhost.or_else(section.ashost.text));
   return take_padded_name(info.gateway_service, section.gwserv.or_else(service), u"GWSERV");
 }

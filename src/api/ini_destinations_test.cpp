@@ -34,9 +34,9 @@ TEST_F(IniDestinations, NameThePartner) {
   for (const auto& [lines, expected] : Cases{
            {"type=A\r|* ASHOST=x|/ \xE4 x=|ashost=App  || / SYSNR=1| SYSNR=1|\tsysnr =\t00 |other",
             "I host=App number=00 gateway=App service=vemgw00"},
-           {kServer + kGateway, "I host=app number=5 gateway=gw service=33"},
+           {kServer + kGateway, "I host=app number=05 gateway=gw service=33"},
            {kServer + "QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p|QAP_MYNAME=i|QAP_QOP=3",
-            "I host=app number=5 gateway=app service=vemgw05s qap=3 lib=l me=i peer=p"},
+            "I host=app number=05 gateway=app service=vemgw05s qap=3 lib=l me=i peer=p"},
            {kServer + "TYPE=B|GROUP= |MSHOST=m", "I host=m system=D group=PUBLIC"},
            {"TYPE=B|MSHOST=m", "I host=m system=D group=PUBLIC"},
            {"TYPE=B|Y5NAME=/H/r/SYS|GROUP=g", "I host=/H/r/H/ms system=SYS group=g"},
@@ -83,18 +83,20 @@ TEST_F(IniDestinations, AWishForProtectionIsHeededOrRefused) {
   const std::string names = "QAP_LIB=l|QAP_PARTNERNAME=p|";
   for (const std::string mode : {"QAP_MODE= 1", "QAP_MODE = 1", " \tQAP_MODE=1\t"}) {
     EXPECT_EQ(read(kServer + names + mode),
-              "I host=app number=5 gateway=app service=vemgw05s qap=0 lib=l peer=p");
+              "I host=app number=05 gateway=app service=vemgw05s qap=0 lib=l peer=p");
   }
   for (const std::string mode : {"01", "y", "2", "", " "}) {
     EXPECT_EQ(read(kServer + names + "QAP_MODE=" + mode),
               "QAP_MODE value invalid. Valid are only 1 and 0");
   }
+  EXPECT_EQ(read(kServer + names + "QAP_MODE=1|QAP_QOP=03"),
+            "QAP_QOP value invalid. Valid are only single digits");
 }
 
 TEST_F(IniDestinations, ReadLinesWhole) {
   const std::string host(249, 'h'), rest(300, ' ');
   EXPECT_EQ(read(kServer + "* " + rest + "SYSNR=6|other=" + rest + "SYSNR=6|GWHOST=" + host + rest),
-            "I host=app number=5 gateway=" + host + " service=vemgw05");
+            "I host=app number=05 gateway=" + host + " service=vemgw05");
   write_file("vemzop.ini",
              "\xEF\xBB\xBF"
              "DEST=first\nTYPE=B\nMSHOST=m\n");

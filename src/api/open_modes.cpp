@@ -5,14 +5,6 @@
 
 namespace {
 
-bool take_system_number(i32 number, ZopOpenInfo& info) {
-  if (number < 0 || number > 99) return fail_with(kWrongSystemNumber);
-  VEM_UC digits[3];
-  sprintfU16(digits, u"%02d", number);
-  set_padded(info.system_number, digits);
-  return true;
-}
-
 // Without a service it is the one of that system number.
 bool take_gateway_service(const VEM_UC* service, i32 number, ZopOpenInfo& info,
                           const VEM_UC* suffix = u"") {
@@ -56,7 +48,7 @@ bool take_application_server(const ZOP_CONNOPT_VERSION_3& system, const ZopConne
   const bool names_gateway = params && params->gwhost[0] != 0;
   const bool names_service = names_gateway && params->gwserv[0] != 0;
   return take_name(texts.host, system.hostname, u"ASHOST") &&
-         take_system_number(system.sysnr, info) &&
+         take_system_number(system.sysnr, info.system_number) &&
          take_name(texts.gateway_host, names_gateway ? params->gwhost : system.hostname,
                    u"GWHOST") &&
          take_gateway_service(names_service ? params->gwserv : nullptr, system.sysnr, info);
@@ -69,7 +61,7 @@ bool zop_make_gateway_service_cpic(const ZOP_OPTIONS* options, ZopOpenInfo* info
   const auto& system = *static_cast<const ZOP_CONNOPT_Y5ONLY*>(options->connopt);
   info->kind = u'I';
   if (system.hostname && !(take_name(texts->host, system.hostname, u"ASHOST") &&
-                           take_system_number(system.sysnr, *info))) {
+                           take_system_number(system.sysnr, info->system_number))) {
     return false;
   }
   const VEM_UC* const gateway = system.gateway_host ? system.gateway_host : texts->host;

@@ -28,10 +28,23 @@ bool take_padded_name(VEM_UC (&field)[N], TextView name, TextView keyword) {
   return true;
 }
 
-// One or two digits, perhaps between blanks; -1 for any other text.
-inline i32 system_number_in(TextView text) {
+// A number of at most so many digits, perhaps between blanks; -1 for any other text.
+inline i32 short_number_in(TextView text, std::size_t most_digits) {
   text = without_leading_blanks(without_trailing_blanks(text));
-  const bool is_number =
-      !text.empty() && text.size() <= 2 && text.find_first_not_of(u"0123456789") == text.npos;
+  const bool is_number = !text.empty() && text.size() <= most_digits &&
+                         text.find_first_not_of(u"0123456789") == text.npos;
   return is_number ? leading_number(text) : -1;
 }
+inline i32 system_number_in(TextView text) { return short_number_in(text, 2); }
+// Into its field, always with two digits: no partner is named "vemdp5". True, or refused.
+inline bool take_system_number(i32 number, VEM_UC (&field)[2]) {
+  if (number < 0 || number > 99) return fail_with(kWrongSystemNumber);
+  field[0] = static_cast<VEM_UC>(u'0' + number / 10);
+  field[1] = static_cast<VEM_UC>(u'0' + number % 10);
+  return true;
+}
+
+// The quality of protection; an empty text asks for the usual one. The first digit of "03" or "10"
+// would be a weaker one.
+constexpr VEM_UC kWrongQuality[] = u"QAP_QOP value invalid. Valid are only single digits";
+inline i32 quality_in(TextView text) { return text.empty() ? 0 : short_number_in(text, 1); }

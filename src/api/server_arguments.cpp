@@ -60,7 +60,9 @@ const VEM_UC* first_missing(const RegistrationOptions& options) {
 bool fill(ZopRegistration& record, const RegistrationOptions& options) {
   record.trace = options.trace ? u'X' : u' ';
   record.qap_mode = options.is_secure();
-  record.qap_qop = has_text(options.quality) ? digit_value(**options.quality) : 0;
+  const i32 quality = quality_in(text_of_option(options.quality));
+  if (quality < 0) return fail_with(kWrongQuality);
+  record.qap_qop = static_cast<u32>(quality);
   return take_name(record.program_id, text_of_option(options.program_id), u"-a") &&
          take_name(record.gateway_host, text_of_option(options.gateway_host), u"-g") &&
          take_name(record.gateway_service, text_of_option(options.gateway_service), u"-x") &&
