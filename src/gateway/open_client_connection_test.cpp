@@ -92,6 +92,18 @@ TEST_F(OpenClientTest, AnEarlierSystemIsToldUserAndPasswordUnlessThatIsSwitchedO
   EXPECT_EQ(text_at(requests(kSetPassword).at(0), 48, 8), "SECRET");
 }
 
+TEST_F(OpenClientTest, ADestinationThatIsToBeProtectedIsNotCalledInTheClear) {
+  platform::set_environment("SIDE_INFO", (folder.path / "sideinfo").c_str());
+  options.gateway_host[0] = 0;
+  for (const std::string mode : {"0", "1", "01", "on"}) {
+    std::ofstream("sideinfo") << "DEST=SAFE\nGWHOST=127.0.0.1\nGWSERV=" << narrowed(port())
+                              << "\nLU=lu\nTP=tp\nQAP_MODE=" << mode;
+    const bool is_open = ox_zopopen(u"SAFE", 4, 0, nullptr, 0, kTypeGateway, &info, &options) != 0;
+    EXPECT_EQ(is_open, mode == "0") << message();
+    EXPECT_EQ(contains(message(), "QAP required (QAP_MODE=ON defined)"), !is_open) << message();
+  }
+}
+
 TEST_F(OpenClientTest, AProtectedConnectionNeverGoesOnInTheClear) {
   options.qap_mode = 1;
   set_text(options.qap_partnername, u"p:CN=ERP");

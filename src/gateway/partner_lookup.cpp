@@ -39,8 +39,10 @@ struct Number {
   GW_SI_PARAM as_row() { return row(key, &value, kNumberWidth, GW_SI_U32, is_given); }
 };
 
-u32 read_entry(Partner* partner) {
+// *wants_protection: the entry does, and the caller is settled on none.
+u32 read_entry(Partner* partner, bool* wants_protection) {
   CpicQapData& qap = partner->qap;
+  u8 unheeded_mode = kQapModeOff;
   const bool settled = partner->qap_is_settled;
   VEM_UC protocol[2] = {partner->gateway.protocol != u' ' ? partner->gateway.protocol : u'\0'};
   Number numbers[] = {
@@ -64,13 +66,15 @@ u32 read_entry(Partner* partner) {
       text_row(u"QAP_PARTNERNAME", qap.partnername, settled),
       text_row(u"QAP_MYNAME", qap.myname, settled || partner->has_qap_myname),
       text_row(u"QAP_LIB", qap.lib, settled),
-      digit_row(u"QAP_MODE", &qap.mode, qap.mode != kQapModeNotSet),
+      settled ? digit_row(u"QAP_MODE", &unheeded_mode, false)
+              : digit_row(u"QAP_MODE", &qap.mode, qap.mode != kQapModeNotSet),
       digit_row(u"QAP_QOP", &qap.qop, settled || qap.qop != 0),
       digit_row(u"QAP_ROLE", &qap.role, settled || partner->has_qap_role),
       {},
   };
   u32 error = 0;
   const u32 code = ReadSideInfo(nullptr, partner->destination, table, 0, &error);
+  *wants_protection = unheeded_mode != kQapModeOff;
   if (protocol[0] != 0) partner->gateway.protocol = protocol[0];
   for (std::size_t i = 0; i < std::size(numbers); ++i) {
     if (!numbers[i].is_given && table[i].assigned != 0) *numbers[i].target = numbers[i].value;
@@ -100,7 +104,9 @@ bool Partner::is_complete() const {
 
 u32 read_side_info(Partner* partner) {
   constexpr u32 kFailed = CM_PRODUCT_SPECIFIC_ERROR;
-  if (read_entry(partner) != CM_OK) {
+  const bool leads_there = partner->gateway.host[0] == 0;
+  bool wants_protection;
+  if (read_entry(partner, &wants_protection) != CM_OK) {
     if (!knows_gateway(*partner)) {
       ErrTrace(DpTrcHandle);
       return kFailed;
@@ -111,6 +117,8 @@ u32 read_side_info(Partner* partner) {
   if (partner->gateway.host[0] == 0) return fail<C_NO_HOST_IN_SIDE_INFO>(kFailed, entry);
   if (partner->service[0] == 0) return fail<C_NO_SERV_IN_SIDE_INFO>(kFailed, entry);
   if (partner->gateway.protocol == u' ') return fail<C_NO_PROT_IN_SIDE_INFO>(kFailed, entry);
+  // Who has written down where the partner is must not be called in the clear against that wish.
+  if (leads_there && wants_protection) return fail<C_QAP_MODE_ON>(kFailed, entry, partner->tp);
   return STQapCheckMode(
       partner->qap.mode);  // a misspelt wish for protection must not count as none
 }

@@ -153,6 +153,12 @@ void trace_assignment(const GW_SI_PARAM& row, const VEM_UC* whole) {
   TRACE(2, u"%s: assign %s=%s%s\n", kCall, row.key, Shown(row.key, stored).text, origin);
 }
 
+// "01" is not 0: that would turn protection off.
+u32 digit_in(u16string_view value) {
+  constexpr u32 kNone = 0xFF;
+  return value.size() == 1 ? u32{value[0]} - u'0' : kNone;
+}
+
 void assign(GW_SI_PARAM* row, const VEM_UC* value) {
   if (row->assigned != 0 || !has_known_type(*row)) return;
   const bool is_number = row->type == GW_SI_U16 || row->type == GW_SI_U32;
@@ -163,7 +169,7 @@ void assign(GW_SI_PARAM* row, const VEM_UC* value) {
     row->capacity = kNumberLength;
     if (row->type == GW_SI_U16) row->value_length = kNumberLength;
   } else {
-    store_number(row, row->type == GW_SI_DIGIT ? u32{value[0]} - u'0' : value[0]);
+    store_number(row, row->type == GW_SI_DIGIT ? digit_in(value) : value[0]);
     row->capacity = 1;
     row->value_length = static_cast<u32>(strlenU16(value));
   }

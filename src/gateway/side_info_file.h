@@ -14,7 +14,7 @@
 enum GW_SI_TYPE : u32 {
   GW_SI_TEXT = 1,       // capacity + 1 units
   GW_SI_CHARACTER = 2,  // a u8: the first character
-  GW_SI_DIGIT = 3,      // a u8: the value of the first character
+  GW_SI_DIGIT = 3,      // a u8; 255 for more than one character
   GW_SI_U16 = 4,
   GW_SI_U32 = 5,
 };
