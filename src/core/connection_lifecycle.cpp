@@ -240,6 +240,9 @@ void free_connection(ZopCntl& connection, Caller caller) {
   }
   if (!ref.get()) return;
   zop_hold_back_handle(connection);
+  PartnerIdentity& partner = connection.partner;  // whose hosts may be routes with passwords
+  zop_wipe(partner.host, sizeof partner.host);
+  zop_wipe(partner.tp_host, sizeof partner.tp_host);
   connection.in_use = false;
 }
 

@@ -164,6 +164,8 @@ TEST_F(ConnectionLifecycle, ClosingReleasesAllMemoryAndLeavesNoSecretInIt) {
   });
   ZopOpenInfo info = unicode_open_info();
   set_padded(info.password, u"SECRET");
+  set_padded(info.host, u"/H/r/W/SECRET/H/h");
+  set_padded(info.tp_host, u"/H/r/W/SECRET/H/h");
   const ZOP_HANDLE handle = transport.open(info);
   ZopCntl& connection = block_of(handle);
   const auto secret = [] { return std::memcpy(zop_resize(nullptr, 8), "SECRET", 6); };
@@ -186,6 +188,8 @@ TEST_F(ConnectionLifecycle, ClosingReleasesAllMemoryAndLeavesNoSecretInIt) {
   EXPECT_EQ(blocks_in_use(), blocks_before);
   EXPECT_EQ(freed_with_secret, 0);
   EXPECT_EQ(TextView(logon.password, 8), std::u16string(8, 0));
+  ox_zopfree(handle, kHere, __LINE__);
+  EXPECT_EQ(memmem(&connection, sizeof connection, u"SECRET", 12), nullptr);
 }
 
 TEST_F(ConnectionLifecycle, ClosingAllSparesServersAndOtherThreadsButFreeingAllDoesNot) {

@@ -13,7 +13,10 @@ namespace cpic {
 
 struct Partner {
   Partner();  // with the layer's defaults; if it comes to protection, as the initiator
-  ~Partner() { zop_wipe(&gateway, sizeof gateway); }  // perhaps a route with passwords
+  ~Partner() {  // both may be routes with passwords
+    zop_wipe(&gateway, sizeof gateway);
+    zop_wipe(lu, sizeof lu);
+  }
   Partner(const Partner&) = delete;
   Partner& operator=(const Partner&) = delete;
 
