@@ -18,10 +18,9 @@
  * The words are those of the called function: it imports what the caller sends and exports what the
  * caller receives. Changing parameters and tables go both ways. Any array may be NULL.
  *
- * A connection is at one call at a time. While a reply is outstanding, other calls on it are refused
- * with ZOP_FAILURE, and so is a receive when none is: nothing is sent or lost, and the last error
- * says why. Only whoever serves a call may call back meanwhile, once it has received the call's
- * values (server.h).
+ * A connection has one call at a time. While a reply is outstanding, other calls are refused with
+ * ZOP_FAILURE, and so is a receive when none is: nothing is sent or lost, and the last error says
+ * why. Only whoever serves a call may call back, once it has received the call's values (server.h).
  *
  * One thread at a time uses a connection. Whatever takes a connection and answers a ZOP_RC may also
  * answer ZOP_NOT_INITIALIZED, ZOP_NOT_OWNER or ZOP_INVALID_HANDLE, and has then done nothing. A
@@ -175,8 +174,8 @@ ZOP_API void ZopCloseU(ZOP_HANDLE connection);
 /* ---- A call in two steps -------------------------------------------------------------------- */
 
 /* Makes a call and does not wait, unless more than 64 KB are on their way to a gateway that reads
- * nothing. It leaves when ZopReceiveU waits for its reply. To have several
- * partners work at the same time, let ZopListenU (server.h) follow each ZopCallU: that sends it.
+ * nothing. It leaves when ZopReceiveU waits for its reply. To have several partners work at the
+ * same time, let ZopListenU (server.h) follow each ZopCallU: that sends it.
  * Takes       as ZopCallReceiveU.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CLOSED or ZOP_FAILURE.
  * Connection  closed after ZOP_FAILURE, unless the call was refused. */

@@ -45,8 +45,9 @@ typedef struct {
 static_assert(sizeof(ZOP_ERROR_INFO_EX) == 1096 && sizeof(ZOP_ERROR_INFO) == 1090, "error records");
 
 /* Tells why the calling thread's last call of the library has failed, and forgets it: ask once,
- * right after the failure. After a success what it tells means nothing. Only the last exception stays, until the next one. It knows nothing of a
- * ZOP_INVALID_HANDLE; with ZOP_INVALID_PARAMETER it names the value of a call that does not fit.
+ * right after the failure, since after a success what it tells means nothing. An exception can be
+ * asked for again until the next call. With ZOP_INVALID_PARAMETER it names the value that does not
+ * fit.
  * Takes       the record to fill, which gets a key and a message in any case.
  * Answers     0, or 1 when nothing is known.
  * Connection  the one that has failed is as after ZopCloseU. */

@@ -42,9 +42,9 @@ ZOP_API void* ItGetLineU(ITAB_H table, uint32_t line);
  * or -1 when there is no such line. */
 ZOP_API int32_t ItCpyLineU(ITAB_H table, uint32_t line, void* target);
 
-/* Whoever moves or sorts the lines of such a table must move all of each line, or a newer caller gets
- * the fields that only it knows in the wrong lines: ItLengU bytes, through ItGetLineU and ItGupLineU.
- */
+/* Whoever moves or sorts the lines of such a table must move all of each, ItLengU bytes through
+ * ItGetLineU and ItGupLineU. Else fields that only a newer caller knows return to it in the wrong
+ * lines. */
 
 /* Replaces the content of a line by that of source, which has its width. Answers 0, or -1 when
  * there is no such line. */
