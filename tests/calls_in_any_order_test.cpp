@@ -201,6 +201,73 @@ TEST_P(AnyOrder, ACallerHearsWhichFunctionHasNotAnswered) {
   EXPECT_EQ(last_error().message, expected);
 }
 
+// The call that it has begun must not pass for the one that it serves, nor one that it has served
+// meanwhile for itself.
+TEST_P(AnyOrder, AFunctionThatHasCalledOthersOwesItsOwnAnswer) {
+  ZopInstallFunctionU(
+      u"Z_BEGINS_A_CALL",
+      [](ZOP_HANDLE client) {
+        forget_to_answer(client);
+        return ZopCallU(client, u"Z_PING", nullptr, nullptr);
+      },
+      nullptr);
+  ZopInstallFunctionU(
+      u"Z_BACK",
+      [](ZOP_HANDLE server) {
+        forget_to_answer(server);
+        return call(server, u"Z_BEGINS_A_CALL");
+      },
+      nullptr);
+  EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_FAILURE);
+  EXPECT_EQ(last_error().message, "Function Z_BEGINS_A_CALL has returned without an answer");
+
+  ZopInstallFunctionU(
+      u"Z_CALLS",
+      [](ZOP_HANDLE client) {
+        forget_to_answer(client);
+        EXPECT_EQ(call(client), ZOP_OK);
+        return ZopSendDataU(client, nullptr, nullptr);
+      },
+      nullptr);
+  ZopInstallFunctionU(
+      u"Z_BACK",
+      [](ZOP_HANDLE server) {
+        forget_to_answer(server);
+        return call(server, u"Z_CALLS");
+      },
+      nullptr);
+  EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(last_error().message, "Function Z_BACK has returned without an answer");
+}
+
+TEST_P(AnyOrder, ACallWhoseReplyAFunctionHasTakenWaitsNoLonger) {
+  if (GetParam() == kRegistered) return;  // has ended the conversation
+  ZopInstallFunctionU(
+      u"Z_BACK",
+      [](ZOP_HANDLE server) {
+        forget_to_answer(server);
+        EXPECT_EQ(call(server, u"Z_TAKES"), ZOP_OK);
+        return ZopSendDataU(server, nullptr, nullptr);
+      },
+      nullptr);
+  const ZOP_HANDLE connection = connect();
+  const ZOP_ONCALL takers[] = {[](ZOP_HANDLE client) {
+                                 EXPECT_EQ(ZopSendDataU(client, nullptr, nullptr), ZOP_OK);
+                                 return ZopReceiveU(client, nullptr, nullptr, nullptr);
+                               },
+                               [](ZOP_HANDLE client) {
+                                 EXPECT_EQ(ZopSendDataU(client, nullptr, nullptr), ZOP_OK);
+                                 EXPECT_EQ(ZopCancelU(client, ZOP_CANCEL_HARD), ZOP_CANCELED);
+                                 return ZOP_RC{ZOP_OK};
+                               }};
+  for (const ZOP_ONCALL taker : takers) {
+    ZopInstallFunctionU(u"Z_TAKES", taker, nullptr);
+    EXPECT_EQ(call(connection, u"Z_BACK"), ZOP_FAILURE);
+    EXPECT_EQ(last_error().message, "No call awaits a reply");
+    EXPECT_EQ(add(connection, 1, 2), (Sum{ZOP_OK, 3}));
+  }
+}
+
 struct LateAnswer : Test {
   Site site;
 };

@@ -45,7 +45,7 @@ GetCode read_head(ZopCntl& connection) {
   zop_forget_untold(connection);
   delta_call_arrived(connection.handle);
   ++connection.calls.owed;
-  call.silent = false;
+  call.silent = call.next_begun = false;
   call.allowed_length = IncomingCall::kNotAllowed;
   return ZOPGET_OK;
 }
@@ -111,6 +111,7 @@ ZOP_RC wait_for_call(const ZopCntl& connection, Serving serving) {
     if (rc != ZOP_OK) return rc == ZOP_NOT_FOUND ? ZOP_OK : rc;
     if (serving == Serving::kOneCall) return ZOP_SYSTEM_CALLED;
     if (ref.get() == nullptr) return ZOP_CLOSED;
+    if (const ZOP_RC refusal = zop_allow(*ref.get(), Use::kTakeCall)) return refusal;
   }
 }
 
@@ -123,6 +124,16 @@ ZOP_RC get_name(const VEM_UC* api_name, ZOP_HANDLE handle, VEM_UC* name, u32 uni
   if (rc == ZOP_OK) rc = zop_get_long_name(handle, name, units);
   if (rc == ZOP_OK && entry.traced) zop_trc_get_name(handle, name);
   return entry.answer(rc);
+}
+
+ZOP_RC offer_one_call(ZOP_HANDLE handle) {
+  VEM_UC name[kCallNameUnits];
+  if (const ZOP_RC rc = ox_ZopGetName(handle, name, kCallNameUnits)) return rc;
+  zop_put_name_back(handle);
+  if (zop_call_hooks.dispatch_internal == nullptr) return ZOP_NOT_FOUND;
+  const ZOP_RC rc = zop_call_hooks.dispatch_internal(handle);
+  if (rc == ZOP_NOT_FOUND) zop_put_name_back(handle);
+  return rc;
 }
 
 }  // namespace
@@ -191,19 +202,21 @@ ZOP_RC zop_get_long_name(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
 }
 
 ZOP_RC zop_offer_call(ZOP_HANDLE handle) {
-  VEM_UC name[kCallNameUnits];
-  if (const ZOP_RC rc = ox_ZopGetName(handle, name, kCallNameUnits)) return rc;
-  zop_put_name_back(handle);
-  if (zop_call_hooks.dispatch_internal == nullptr) return ZOP_NOT_FOUND;
-  const ZOP_RC rc = zop_call_hooks.dispatch_internal(handle);
-  if (rc == ZOP_NOT_FOUND) zop_put_name_back(handle);
-  // Both sides would wait for each other.
-  const ZopCntl* const connection = rc == ZOP_OK ? zop_get_cntl(handle) : nullptr;
-  if (connection == nullptr || connection->calls.awaited == 0 || zop_awaits_input(*connection)) {
-    return rc;
+  ZopCntl* connection = zop_get_cntl(handle);
+  const OpenCalls calls = connection != nullptr ? connection->calls : OpenCalls{};
+  const IncomingCall outer = connection != nullptr ? connection->incoming : IncomingCall{};
+  do {
+    const ZOP_RC rc = offer_one_call(handle);
+    connection = rc == ZOP_OK ? zop_get_cntl(handle) : nullptr;
+    if (connection == nullptr || calls.awaited == 0 || zop_has_ended(*connection)) return rc;
+  } while (connection->incoming.next_begun);
+
+  if (connection->calls.owed > calls.owed) {  // both sides would wait for each other
+    zop_abort_unanswered(*connection);
+    return ZOP_FAILURE;
   }
-  zop_abort_unanswered(*connection);
-  return ZOP_FAILURE;
+  if (calls.owed != 0) connection->incoming = outer;  // which is served again
+  return ZOP_OK;
 }
 
 ZOP_RC ZopGetNameU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]) {

@@ -102,11 +102,13 @@ ZOP_RC code_of(ReceiveResult result, const Form& form, const ApiEntry& entry) {
   return ZOP_FAILURE;
 }
 
-// ZOP_OK: an installed function has served it, and the reply is still to come.
+// ZOP_OK: an installed function has served it, and the reply is still to come. Behind its answer
+// the function may have received or cancelled that.
 ZOP_RC take_call_back(const ApiEntry& entry) {
   const ZOP_RC rc = zop_offer_call(entry.handle);
   if (rc == ZOP_NOT_FOUND) return ZOP_CALL;
-  if (rc == ZOP_OK) return entry.ref.get() ? ZOP_OK : ZOP_CLOSED;
+  const ZopCntl* const connection = entry.ref.get();
+  if (rc == ZOP_OK) return connection ? zop_allow(*connection, Use::kReceiveReply) : ZOP_CLOSED;
   // Whether the partner has been answered is not known, and its reply must not pass for that of a
   // later call.
   zop_close_after_failure(entry.ref);

@@ -265,9 +265,10 @@ struct UnitOfWork {
 struct IncomingCall {
   static constexpr u32 kNotAllowed = ~0u;
 
-  bool put_back;  // the next who asks for a name gets this one
-  bool unread;    // its values have not been asked for
-  bool silent;    // its caller awaits no answer
+  bool put_back;    // the next who asks for a name gets this one
+  bool unread;      // its values have not been asked for
+  bool silent;      // its caller awaits no answer
+  bool next_begun;  // the mark of another call has ended this one
   u32 name_length;
   u32 allowed_length;  // of the name as the logon handler has seen it
   u32 told;            // which parts of its caller's identity the head has told

@@ -56,6 +56,8 @@ ZOP_RC await_reply(ConnectionRef connection, RemObjRecvCtx& context) {
       if (rc != ZOP_NOT_FOUND) zop_close_after_failure(connection);
       return rc;
     }
+    const ZopCntl* const block = connection.get();
+    if (const ZOP_RC rc = block ? zop_allow(*block, Use::kReceiveReply) : ZOP_OK) return rc;
   }
   // Or the reply would pass for that of a later call.
   zop_close_after_failure(connection);
