@@ -33,6 +33,26 @@ TEST_P(ObjectsThroughGateway, AreCreatedCalledAndReleased) {
   EXPECT_EQ(counters::records, 0);
 }
 
+// Such a call leaves with what is sent next, and here that is a reply.
+TEST_P(ObjectsThroughGateway, AreCalledWithoutReplyBeforeAnAnswer) {
+  static void* counter;
+  ZopInstallFunctionU(
+      u"Z_ADD",
+      [](ZOP_HANDLE client) {
+        int32_t sum = 4;
+        const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
+        EXPECT_EQ(ZopGetDataU(client, nullptr, nullptr), ZOP_OK);
+        EXPECT_EQ(add(client, counter, 2, REMOBJ_METHOD | REMOBJ_NO_REPLY).rc, ZOP_OK);
+        EXPECT_EQ(add(client, counter, 3, REMOBJ_METHOD | REMOBJ_NO_REPLY).rc, ZOP_OK);
+        return ZopSendDataU(client, exporting, nullptr);
+      },
+      nullptr);
+  const ZOP_HANDLE connection = site.connect(GetParam());
+  counter = create(connection);
+  EXPECT_EQ(remote::add(connection, 1, 2, u"Z_ADD_TWICE"), (remote::Sum{ZOP_OK, 4}));
+  EXPECT_EQ(add(connection, counter, 1).total, 11);
+}
+
 INSTANTIATE_TEST_SUITE_P(Of, ObjectsThroughGateway,
                          testing::Values(Partner::kExclusive, Partner::kStarted));
 

@@ -8,6 +8,7 @@
 #include "call/receive_reply.h"
 #include "call/table_reader.h"
 #include "core/container_ids.h"
+#include "core/container_reader.h"
 
 namespace {
 
@@ -44,6 +45,12 @@ GetCode value(Container c) {
 GetCode piece(Container c) {
   return ox_zoptcontLZ(c.handle, c.descriptor, c.length, c.id == kIdCompressedEnd);
 }
+// A method call without reply has no message of its own: it ends where its caller's reply begins.
+GetCode reply(Container c) {
+  if (const GetCode failure = Skip(*c.connection, c.id, c.length)) return failure;
+  return c.descriptor != nullptr && c.descriptor->named ? ZOPGET_INTERRUPTED : ZOPGET_OK;
+}
+
 GetCode mark(Container c) {
   c.skip = zop_container_hook(c.handle, c.descriptor, c.id, c.length) != 0;
   return ZOPGET_OK;
@@ -72,6 +79,7 @@ void zop_install_receive_handlers() {
   handlers.requested_parameter = with_descriptor<zop_read_requested_param>;
   handlers.parameter_type = length_then_id<zop_read_param_type>;
   handlers.value = value;
+  handlers.reply = reply;
   handlers.mark = mark;
   handlers.error_info = id_then_length<zop_read_error_info>;
 

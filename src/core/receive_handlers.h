@@ -54,6 +54,7 @@ struct ReceiveHandlers {
   ContainerHandler convert_flag;
   ContainerHandler uuid;
   ContainerHandler idle_timeout;
+  ContainerHandler reply;  // where one begins; reads its trailer too
   ContainerHandler issued_ticket;
 
   // Never in a call's head, from here to delta.

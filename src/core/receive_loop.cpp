@@ -261,7 +261,12 @@ constexpr Rule kRules[] = {
     {{kIdMessageVariable1, kIdMessageNumber}, only(kPhaseParameters, 651), &calls.error_info},
 
     // The course of a conversation.
-    {kIdReply, kAnyTime, &own<skipped>, kSamePhase, {set_of(kPhaseReplyOrCall), ZOPGET_OK}},
+    {kIdReply,
+     kAnyTime,
+     &calls.reply,
+     kSamePhase,
+     {set_of(kPhaseReplyOrCall), ZOPGET_OK},
+     Rest::kNothing},
     {kIdCall,
      kAnyTime,
      &own<skipped>,

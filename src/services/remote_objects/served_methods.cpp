@@ -76,8 +76,13 @@ ZOP_RC receive(ServedMethod& call, ZopFindCallback find) {
   RemObjRecvCtx* const context = &call;
   const ReceiveResult result = ZopExtendedReceive(call.connection.handle, zop_methodSearch, find,
                                                   context, nullptr, nullptr, nullptr);
-  // A call without reply has no message of its own: it ends where the next call begins.
-  const bool is_whole = result == RCV_OK || (result == RCV_CALL && call.kind & kCallWithoutAnswer);
+  // A call without reply has no message of its own: it ends where the next call begins, or where
+  // the reply that this side awaits interrupts it.
+  const bool is_cut = result == RCV_CALL || result == RCV_INTERRUPTED;
+  const bool is_whole = result == RCV_OK || (is_cut && call.kind & kCallWithoutAnswer);
+  if (ZopCntl* const connection = call.connection.get()) {
+    connection->incoming.next_begun = result == RCV_CALL;
+  }
   if (!is_whole || call.kind == 0) call.fail(kNoThis);
   return call.failure != nullptr ? abort_call(call.connection, call.failure) : ZOP_OK;
 }
