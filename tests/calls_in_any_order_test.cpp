@@ -186,6 +186,10 @@ TEST_P(AnyOrder, ACallerHearsWhichFunctionHasNotAnswered) {
   const std::string expected = "Function Z_FORGETFUL has returned without an answer";
   EXPECT_EQ(call(connect(), u"Z_FORGETFUL"), ZOP_SYS_EXCEPTION);
   EXPECT_EQ(last_error().message, expected);
+  ZopInstallFunctionU(
+      ZOP_ANY_FUNCTION, [](ZOP_HANDLE) { return ZOP_RC{ZOP_OK}; }, nullptr);
+  EXPECT_EQ(call(connect(), u"Z_ANY"), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(last_error().message, "Function Z_ANY has returned without an answer");
 
   // In a call back it is the server that hears it, and both functions fail.
   ZopInstallFunctionU(

@@ -43,7 +43,11 @@ ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
     zop_trace_printf(u">>>> [%u] Dispatch call to:%.*s via USER_GLOBAL_SERVER\n", handle,
                      ZOP_NAME_UNITS, name);
   }
-  return serve(handler, handle);
+  const ConnectionRef ref = zop_connection_ref(handle);
+  const ZOP_RC rc = serve(handler, handle);
+  // A function that has not asked for the name would get the same call for ever.
+  if (ZopCntl* const connection = ref.get()) connection->incoming.put_back = false;
+  return rc;
 }
 
 }  // namespace
