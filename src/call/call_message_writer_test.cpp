@@ -2,6 +2,7 @@
 
 #include "call/call_hooks.h"
 #include "call/parameter_writer.h"
+#include "call/test_structures.h"
 #include "call/test_written_messages.h"
 #include "core/connection_memory.h"
 #include "tables/raised_error.h"
@@ -216,6 +217,15 @@ TEST_F(CallMessageWriter, EachTypeHasItsForm) {
   for (const auto& c : cases) EXPECT_EQ(value_of(c.type, c.value, c.length), c.narrow) << c.type;
   connection().full_lengths = false;
   EXPECT_EQ(value_of(padded_structure(), structure.data(), 8), (Bytes{1, 0, 0, 0, 'x'}));
+
+  // The same where only the partner has padding, in which a newer version has its next field.
+  const ZOP_TYPEHANDLE unpadded = install({{u"N", ZOPTYPE_INT, 4}, {u"C", ZOPTYPE_CHAR, 4}});
+  const Bytes value = {1, 0, 0, 0, 'x', 0, 'y', 0}, there = {1, 0, 0, 0, 'x', 'y'};
+  EXPECT_EQ(value_of(unpadded, value.data(), 8), there);
+  const ZOP_TABLE lines[] = {{u"T", 1, unpadded, 8, table_with(8, {value})}, {}};
+  ZopCallCtx reply = context(kDirectionReply);
+  EXPECT_EQ(zop_send_param_list(&reply, nullptr, nullptr, lines), ZOPIO_OK);
+  EXPECT_EQ(sent().back(), (Written{kIdLine, there}));
 }
 
 TEST_F(CallMessageWriter, AValueThatCannotBeSentIsNamed) {

@@ -4,6 +4,7 @@
 
 #include "call/partner_fault.h"
 #include "call/structure_types.h"
+#include "core/settings.h"
 #include "core/varints.h"
 
 namespace {
@@ -117,6 +118,11 @@ FieldPlan::FieldPlan(const ZopValueInfo& value, u32 char_size)
   } else {
     plan_elementary(has_fields() ? value.type : u32{ZOPTYPE_NULL}, value.capacity);
   }
+}
+
+u32 FieldPlan::length_of_first(u32 size, Layout layout) const {
+  const bool has_end = structure_ != nullptr && size <= used_length_ && !zop_settings.no_add_field;
+  return has_end ? structure_->used_length(layout) : length_[layout];
 }
 
 void FieldPlan::plan_type(ZOP_TYPEHANDLE type, u32 length) {

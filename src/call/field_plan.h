@@ -64,12 +64,9 @@ class FieldPlan {
   u32 length(Layout layout) const { return length_[layout]; }
   // Where the last field ends in the own layout.
   u32 used_length() const { return used_length_; }
-  // What a partner of that layout gets of a value's first size bytes: a structure that has been cut
-  // ends with its last field there too.
-  u32 length_of_first(u32 size, Layout layout) const {
-    const bool is_cut = structure_ != nullptr && size < length_[kOwnLayout];
-    return is_cut ? structure_->used_length(layout) : length_[layout];
-  }
+  // What a partner of that layout gets of a value's first size bytes. A structure that ends with
+  // its last field does so there too, also if only that layout has padding behind it.
+  u32 length_of_first(u32 size, Layout layout) const;
 
   // Only a partner's description has fields that would be addresses here.
   bool holds_addresses() const { return holds_addresses_; }

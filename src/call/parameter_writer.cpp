@@ -115,7 +115,9 @@ IoCode put_structure(const ZopCntl& connection, const Parameter& parameter) {
           zop_convert_to_partner(connection, plan, parameter.value, length, converted.data())) {
     return failure;
   }
-  return put_bytes(connection.handle, converted.data(), plan.length_of_first(length, layout));
+  return put_bytes(
+      connection.handle, converted.data(),
+      connection.full_lengths ? converted_length : plan.length_of_first(length, layout));
 }
 
 // Of a type whose variables hold the place of something else.

@@ -329,7 +329,9 @@ IoCode zop_send_table_param(ZOP_HANDLE handle, ITAB_H table, ZOP_TYPEHANDLE line
     return zop_put_table_info(handle, table, line_type, used, record);
   }
   const u32 width = table->line_width;
-  const u32 sent_length = zop_partner_line_length(line_type, width, connection->format.char_size);
+  const Layout layout = layout_for(connection->format.char_size);
+  const FieldPlan plan(line_type, width);
+  const u32 sent_length = layout == kOwnLayout ? width : plan.length(layout);
   delta_trace_at(*connection, 2, kDeltaSendInfo, 0, delta_head_get(table));
   if (const IoCode failure = put_numbers(handle, kIdTableInfo, sent_length, table->line_count)) {
     return failure;
@@ -339,7 +341,7 @@ IoCode zop_send_table_param(ZOP_HANDLE handle, ITAB_H table, ZOP_TYPEHANDLE line
   const std::optional<u32> common = common_end(handle, table, end);
   // Only the plain form has lines of several lengths.
   if (!common) return put_lines<kIdLine>(handle, table, line_type, end);
-  const u32 used_there = zop_partner_line_length(line_type, *common, connection->format.char_size);
+  const u32 used_there = layout == kOwnLayout ? *common : plan.length_of_first(*common, layout);
 
   const u32 level = connection->compression_level;
   if ((level & kAllowsCompression) && !connection->no_compression) {
@@ -433,12 +435,6 @@ IoCode zopSendTableEntryLib(ZOP_HANDLE handle, u16 id, void* destination, const 
   }
   if (id != kIdLine && id != kIdCutLine && id != kIdDeltaData) return ZOPIO_ERROR_INTERNAL;
   return NarrowLines(*connection, line_type, length).put(id, line);
-}
-
-u32 zop_partner_line_length(ZOP_TYPEHANDLE line_type, u32 length, u32 char_size) {
-  const Layout layout = layout_for(char_size);
-  return layout == kOwnLayout ? length
-                              : FieldPlan(line_type, length).length_of_first(length, layout);
 }
 
 u32 zop_length_to_send(const ZopCntl& connection, const TABH* table, ZOP_TYPEHANDLE line_type,

@@ -56,9 +56,6 @@ IoCode zop_convert_table(ZOP_HANDLE handle, ITAB_H scratch, ITAB_H table, u32 li
 IoCode zopSendTableEntryLib(ZOP_HANDLE handle, u16 id, void* destination, const void* line,
                             u32 length, ZOP_TYPEHANDLE line_type);
 
-// Of so many bytes of a line here, for a partner of so many bytes a character.
-u32 zop_partner_line_length(ZOP_TYPEHANDLE line_type, u32 length, u32 char_size);
-
 // How much of one line goes out.
 u32 zop_length_to_send(const ZopCntl& connection, const TABH* table, ZOP_TYPEHANDLE line_type,
                        u32 used, const void* line);

@@ -221,8 +221,11 @@ TEST_P(WholeCalls, TablesTravelPlainCutOrCompressed) {
       block_of(client).compression_level = level;
       exchange(table_of_flights(lines).get());
     }
-    EXPECT_FALSE(containers(sent_by(kRoleClient), id).empty()) << id;
-    EXPECT_FALSE(containers(sent_by(kRoleServer), id).empty()) << id;
+    // A flight has padding behind it where a character has one byte, and none goes into a cut line.
+    const bool has_padding = GetParam().info == narrow_open_info && id == kIdCutLine;
+    const u16 expected = has_padding ? kIdLine : id;
+    EXPECT_FALSE(containers(sent_by(kRoleClient), expected).empty()) << id;
+    EXPECT_FALSE(containers(sent_by(kRoleServer), expected).empty()) << id;
     hang_up();
   }
 }
