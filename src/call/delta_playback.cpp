@@ -109,7 +109,7 @@ GetCode delta_receive_table(ZOP_HANDLE handle, u32 id, TABH* table, const DELTA_
     take_info(*head, info);
     const Registration entered = enter(*registry, id, *head);
     if (!entered) return ZOPGET_NO_MEMORY;
-    entered.object->is_lent = registry->caller != 0;
+    entered.object->is_lent = entered.object->is_kept = registry->caller != 0;
     append_to_log(*registry, {id, kDeltaConfirm, 0, 0});
   } else {
     reject(*registry, id);
@@ -125,7 +125,7 @@ GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table) {
     const LockGuard guard(lock);
     const Registration known = find({handle, id});
     if (known && known.object->is_shared() &&
-        (may_touch(known) || !zop_stx_is_calling(*connection))) {
+        (may_touch(known) || known.object->is_kept || !zop_stx_is_calling(*connection))) {
       head = known.object->head;
       claim(*head);
     }

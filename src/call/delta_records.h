@@ -54,6 +54,7 @@ struct DeltaObject {
   u64 since;     // entries of the log before this one belong to an earlier life of the id
   u32 thread;    // to which the table belongs
   bool is_lent;  // by the registry's caller, until the call back is answered
+  bool is_kept;  // made for a call back that this client has served
 
   u64 messages_before;  // that this side had sent when this life of the id began
   u64 brought_in;       // the last served call that had the table as a parameter

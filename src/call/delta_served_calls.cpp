@@ -52,7 +52,8 @@ void delta_call_answered(ZOP_HANDLE handle) {
   DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
   if (!registry) return;
   const LockGuard guard(lock);
-  const u32 caller = std::exchange(registry->caller, 0);
+  const u32 caller = registry->caller;
+  if (connection->calls.owed == 0) registry->caller = 0;
   if (caller == 0) return;
   for (auto& [id, object] : registry->objects) {
     if (std::exchange(object.is_lent, false)) claim(*object.head, caller);

@@ -87,4 +87,72 @@ TEST_F(CallsBack, LeaveTheCallersTablesToItWhicheverThreadServesThem) {
   hang_up();
 }
 
+TEST_F(CallsBack, BringAKeptTableToWhicheverThreadCalls) {
+  const OwnedTable own = table_of_flights(1);
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+    EXPECT_EQ(call_back(server, FlightsParameter(own.get())), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  OwnedTable kept;
+  const auto call_once = [&] {
+    EXPECT_EQ(call_with_helpers(nullptr,
+                                [&] {
+                                  FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+                                  EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+                                  if (!kept) kept.reset(flights.table());
+                                  append(kept.get(), 2);
+                                  return ZopSendDataU(client, nullptr, nullptr);
+                                }),
+              ZOP_OK);
+  };
+  for (int thread = 0; thread < 3; ++thread) std::thread(call_once).join();
+  hang_up();
+  EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 2, 2}));
+}
+
+// The helper calls too, and is called back in its turn, before it changes its caller's table.
+TEST_F(CallsBack, WithinOneAnotherReturnTheCallersTables) {
+  OwnedTable kept;
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    kept.reset(flights.table());
+    VEM_UC* key;
+    ZOP_RC rc = ZopCallReceiveU(server, u"Z_BACK", nullptr, nullptr, nullptr, &key);
+    for (; rc == ZOP_CALL; rc = ZopReceiveU(server, nullptr, nullptr, &key)) {
+      VEM_UC name[ZOP_NAME_UNITS];
+      EXPECT_EQ(ZopGetNameU(server, name), ZOP_OK);
+      EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+      EXPECT_EQ(call_back(server), ZOP_OK);
+      EXPECT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_OK);
+    }
+    EXPECT_EQ(rc, ZOP_OK);
+    append(kept.get(), 3);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  int calls_back = 0;
+  const auto answer = [&] {
+    EXPECT_EQ(ZopGetDataU(client, nullptr, nullptr), ZOP_OK);
+    if (++calls_back == 1) {
+      VEM_UC* key;
+      ZOP_RC rc = ZopCallReceiveU(client, u"Z_INNER", nullptr, nullptr, nullptr, &key);
+      EXPECT_EQ(rc, ZOP_CALL);
+      VEM_UC name[ZOP_NAME_UNITS];
+      EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
+      EXPECT_EQ(ZopGetDataU(client, nullptr, nullptr), ZOP_OK);
+      EXPECT_EQ(ZopSendDataU(client, nullptr, nullptr), ZOP_OK);
+      EXPECT_EQ(ZopReceiveU(client, nullptr, nullptr, &key), ZOP_OK);
+      append(own.get(), 2);
+    }
+    return ZopSendDataU(client, nullptr, nullptr);
+  };
+  EXPECT_EQ(call_with_helpers(FlightsParameter(own.get()), answer), ZOP_OK);
+  hang_up();
+  EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 3}));
+}
+
 }  // namespace delta_served_calls_test

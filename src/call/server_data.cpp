@@ -72,8 +72,8 @@ IoCode write_exception(ZOP_HANDLE handle, TextView key, const ZOP_TABLE* tables)
   if (const IoCode code = put_empty(handle, kIdReply)) return code;
   zop_hand_tables_on(tables);
   if (const IoCode code = ox_zopplog(handle)) return code;
-  delta_call_answered(handle);
   zop_note_answer(handle);
+  delta_call_answered(handle);
   if (const IoCode code = put_text(handle, kIdException, key)) return code;
   return ox_zopput_end(handle);
 }

@@ -11,9 +11,10 @@
 // of them while it serves a call back returns with the reply. Another thread that otherwise works
 // on one of the table's connections never touches it: it withdraws the object instead, and the
 // table goes whole the next time. So a thread may change or delete its tables while other threads
-// use or close their connections. One exception is the server's to mind: a table that it has kept
-// goes to whichever thread receives a call that names it as a parameter. The fields of a DELTA_HEAD
-// are for this module alone, except for info, which the table's thread may read.
+// use or close their connections. One exception is for the program to mind: a table that it has kept
+// from a call, or a call back, goes to whichever thread receives one that names it as a parameter.
+// The fields of a DELTA_HEAD are for this module alone, except for info, which the table's thread
+// may read.
 //
 // A connection with deltas off ignores all of this.
 #pragma once
@@ -120,6 +121,7 @@ bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 // lines.
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
 
+// Behind zop_note_answer.
 void delta_call_answered(ZOP_HANDLE handle);
 
 // ---- Upkeep ------------------------------------------------------------------------------------
