@@ -11,10 +11,10 @@
 // of them while it serves a call back returns with the reply. Another thread that otherwise works
 // on one of the table's connections never touches it: it withdraws the object instead, and the
 // table goes whole the next time. So a thread may change or delete its tables while other threads
-// use or close their connections. One exception is for the program to mind: a table that it has kept
-// from a call, or a call back, goes to whichever thread receives one that names it as a parameter.
-// The fields of a DELTA_HEAD are for this module alone, except for info, which the table's thread
-// may read.
+// use or close their connections. One exception is for the program to mind: a table that it has
+// kept from a call, or a call back, goes to whichever thread receives one that names it as a
+// parameter. The fields of a DELTA_HEAD are for this module alone, except for info, which the
+// table's thread may read.
 //
 // A connection with deltas off ignores all of this.
 #pragma once
