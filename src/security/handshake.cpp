@@ -1,8 +1,10 @@
 #include "security/handshake.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "base/big_endian.h"
+#include "platform/clocks.h"
 #include "security/context_establishment.h"
 #include "security/credentials.h"
 #include "security/name_records.h"
@@ -89,14 +91,34 @@ i32 send_first_init(QAP_HDL* session, QapSessionState state) REQUIRES(qap_lock) 
   return send_token(session, FR_INIT, token, flags, &fields);
 }
 
+// Credentials and tokens may come from a key server. While that is silent, each question takes half
+// a minute, which all sessions wait for. So nobody asks again before as much time has passed as is
+// left of its context.
+constinit i64 last_silence_ns GUARDED_BY(qap_lock) = std::numeric_limits<i64>::min();
+constexpr i64 kSecond = 1'000'000'000;
+
+bool may_ask_key_server(u32 context_left) REQUIRES(qap_lock) {
+  constexpr u32 kShortestPause = 30;
+  return platform::monotonic_ns() >=
+         last_silence_ns + std::max(context_left, kShortestPause) * kSecond;
+}
+
+void note_silence(i64 question_ns) REQUIRES(qap_lock) {
+  constexpr i64 kPatience = 5 * kSecond;
+  const i64 now = platform::monotonic_ns();
+  if (now - question_ns > kPatience) last_silence_ns = now;
+}
+
 // The new context is made beside the old one. If it cannot be, for want of a key server perhaps,
 // the old one stays in use, and there is no frame: false.
 bool begin_refresh(QAP_HDL* session) REQUIRES(qap_lock) {
   session->frame_buffer.used = 0;
   GssContext old = std::move(session->context);
   const bool old_may_move = session->context_may_move;
+  const i64 start = platform::monotonic_ns();
   i32 code = QapPReplaceContext(session, QAP_STATE_DO_INI_REFR);
   if (code == QAP_OK) code = send_first_init(session, QAP_STATE_INI_REFR);
+  note_silence(start);
   if (code == QAP_OK) return true;
 
   QAP_TRACE(2, "%s(): refresh failed (%s), going on with the old context\n", kFrameOut,
@@ -123,9 +145,13 @@ bool is_worth_a_refresh(u64 context_left, u64 credentials_left) REQUIRES(qap_loc
          (context_left <= kLastGain && credentials_left > context_left + kLastGain);
 }
 
-u32 lifetime_of_credentials(QAP_HDL* session) REQUIRES(qap_lock) {
+// 0 also when it is not the time to ask.
+u32 lifetime_of_credentials(QAP_HDL* session, u32 context_left) REQUIRES(qap_lock) {
+  if (!may_ask_key_server(context_left)) return 0;
   u32 lifetime = 0;
+  const i64 start = platform::monotonic_ns();
   QapPCheckCred(session, GSS_C_INITIATE, &lifetime);
+  note_silence(start);
   return lifetime;
 }
 
@@ -155,7 +181,7 @@ i32 take_refresh_request(QAP_HDL* session) REQUIRES(qap_lock) {
   if (session->state == QAP_STATE_INI_REFR) return QAP_OK;  // it has crossed the INIT
   u32 context_left = 0;
   if (const i32 code = QapPContextTime(session, &context_left)) return code;
-  const u32 credentials_left = lifetime_of_credentials(session);
+  const u32 credentials_left = lifetime_of_credentials(session, context_left);
   if (qap.program_type != QAP_PROGRAM_CLIENT && context_left != GSS_C_INDEFINITE &&
       session->refresh_watermark > kInitiatorsPause) {
     session->refresh_watermark -= kInitiatorsPause;
@@ -392,7 +418,7 @@ i32 consider_refresh(QAP_HDL* session) {
   if (session->role == QAP_ACCEPT) {
     QAP_TRACE(3, "%s(): REQUESTING security context refresh\n", kFrameOut);
     session->state = QAP_STATE_DO_ACC_REFR;
-  } else if (const u32 credentials_left = lifetime_of_credentials(session);
+  } else if (const u32 credentials_left = lifetime_of_credentials(session, context_left);
              is_worth_a_refresh(context_left, credentials_left)) {
     QAP_TRACE(3, "%s(): INITIATING security context refresh\n", kFrameOut);
     session->init_requested = false;

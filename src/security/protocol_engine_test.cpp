@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "platform/clocks.h"
 #include "platform/process.h"
 #include "security/session_export.h"
 #include "security/test_mechanisms.h"
@@ -427,6 +428,32 @@ TEST_F(Engine, GoesOnWithTheOldContextWhenNoNewOneCanBeHad) {
     EXPECT_EQ(pair.call(), "INIT ACCEPT DATA_WRAP=hello");
     EXPECT_EQ(pair.reply(), "DATA_WRAP=hello");
   }
+}
+
+// Each question would hold up all sessions for half a minute.
+TEST_F(Engine, ASilentKeyServerIsNotAskedAgainAtOnceByAnySession) {
+  constexpr i64 kSecond = 1'000'000'000;
+  static i64 now, pace;
+  const auto true_clock =
+      std::exchange(platform::services.monotonic_ns, [] { return now += pace; });
+  const Pair first, second;
+  first.call();
+  second.call();
+  mechanism->clock += 35500;
+  mechanism->credentials_lifetime = 0;
+  pace = 10 * kSecond;
+  EXPECT_EQ(first.call(), "DATA_WRAP=hello");
+  pace = 0;
+  mechanism->credentials_lifetime = GSS_C_INDEFINITE;
+  EXPECT_EQ(second.call(), "DATA_WRAP=hello");
+  EXPECT_EQ(second.reply(), "INIT_REQ REJECTED DATA_WRAP=hello");
+
+  mechanism->clock += 260;
+  now += 260 * kSecond;
+  for (const Pair* pair : {&first, &second}) {
+    EXPECT_EQ(pair->call(), "INIT ACCEPT DATA_WRAP=hello");
+  }
+  platform::services.monotonic_ns = true_clock;
 }
 
 TEST_F(Engine, NobodyOnTheWayBringsARenewalAboutBeforeItsTime) {
