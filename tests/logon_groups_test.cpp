@@ -17,7 +17,7 @@ namespace logon_groups_test {
 
 using namespace remote;
 using network_test::swap_bytes, stand_in::Reaction;
-using namespace std::chrono_literals;
+using namespace std::literals;
 
 struct LogonGroupOpen : remote::Test {
   LogonGroupOpen() {
@@ -274,6 +274,30 @@ TEST_F(LogonGroupOpen, OnlyAWaitForTheSilentServerCounts) {
     if (next.step <= 2) skipped_ms += 9000;
   });
   EXPECT_EQ(call("LCHECK=0 MSSERV=" + std::to_string(slow.port())), "");
+}
+
+TEST_F(LogonGroupOpen, SeveralSilentServersAreAskedOnceEach) {
+  let_time_be_skipped();
+  stand_in::MessageServer other(system);
+  const std::string others = "LCHECK=0 MSSERV=" + std::to_string(other.port());
+  std::vector<std::jthread> waiting;
+  const auto fall_silent = [](Reaction& next) {
+    skipped_ms += 10'001;
+    next.answers.clear();
+    next.close = true;
+  };
+  other.steer(fall_silent);
+  server->steer([&](Reaction& next) {
+    for (const std::string& whom : {others, "LCHECK=0"s}) {
+      if (waiting.size() == 2) break;
+      waiting.emplace_back([&, whom] { EXPECT_NE(call(whom), ""); });
+      std::this_thread::sleep_for(200ms);  // until it waits
+    }
+    fall_silent(next);
+  });
+  EXPECT_NE(call("LCHECK=0"), "");
+  waiting.clear();
+  EXPECT_EQ(skipped_ms, 2 * 10'001);
 }
 
 // ---- Routes ------------------------------------------------------------------------------------

@@ -1,5 +1,7 @@
 #include "gateway/open_client_connection.h"
 
+#include <array>
+
 #include "core/connection_memory.h"
 #include "core/environment_cache.h"
 #include "core/transport_drivers.h"
@@ -115,7 +117,7 @@ std::size_t message_server_of(const Request& request) {
          hash(text_of(request.options.message_server_service)) << 2;
 }
 
-// The server that last ran out of time, and when. It may have answered since.
+// A server that ran out of time, and when. It may have answered since.
 struct Silence {
   std::size_t server;
   i64 end_ns;
@@ -124,11 +126,13 @@ struct Silence {
 // Opens ask one after the other. For those that have waited through their own server's silence, the
 // wait counts as one for the first answer, or each would add to the wait of all behind it.
 i32 ask_in_turn(const Request& request) {
-  static constinit Silence silence GUARDED_BY(zop_cpix_lock) = {};
+  // Two servers rarely share a place, and then the last one counts.
+  static constinit std::array<Silence, 31> silences GUARDED_BY(zop_cpix_lock) = {};
   const std::size_t server = message_server_of(request);
   const i64 start_ns = platform::monotonic_ns();
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);
+  Silence& silence = silences[server % silences.size()];
   const bool has_waited_for_it = server == silence.server && start_ns < silence.end_ns;
   const i32 patience = has_waited_for_it ? deadline.remaining_ms() : kBalancingTimeoutMs;
   const message_server::TimeLimit limit(patience, kBalancingTimeoutMs, kBalancingLimitMs);
