@@ -6,6 +6,7 @@
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "text/character_classes.h"
+#include "text/digits.h"
 #include "text/formatted_text.h"
 #include "trace/trace.h"
 
@@ -41,10 +42,8 @@ i32 error_state_setting() {
   constexpr i32 kUnread = -1;
   static std::atomic<i32> setting = kUnread;
   if (setting == kUnread) {
-    const VEM_UC* text = ParamGet(u"zop/check_io_error_state");
-    i32 value = text ? 0 : 1;
-    if (text) sscanfU16(text, u"%d", &value);
-    setting = std::max(value, 0);
+    const TextView text = text_or_empty(ParamGet(u"zop/check_io_error_state"));
+    setting = std::max(number_at_start(text).value_or(1), 0);
   }
   return setting;
 }

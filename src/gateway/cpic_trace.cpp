@@ -11,6 +11,7 @@
 #include "text/c_runtime_text16.h"
 #include "text/digits.h"
 #include "text/formatted_text.h"
+#include "text/record_texts.h"
 #include "text/system_names.h"
 #include "text/utf8_streams.h"
 #include "trace/trace_files.h"
@@ -33,8 +34,7 @@ void decide(i32 level, const VEM_UC* caller) {
 }
 
 i32 level_in_environment() {
-  const VEM_UC* const text = environment_text(u"CPIC_TRACE");
-  return text != nullptr ? leading_number(text) : -1;
+  return number_at_start(text_or_empty(environment_text(u"CPIC_TRACE"))).value_or(-1);
 }
 
 // The level that the side-info file names first, or the present one.

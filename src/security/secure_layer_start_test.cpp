@@ -64,7 +64,7 @@ TEST(SecurityStart, KeepsLifetimesWithinTheirBounds) {
       {"50000", "0", 21600, 0},
       {" +900s", "5000", 900, 5000},
       {"-7", "-5", 600, GSS_C_INDEFINITE},
-      {"99999999999999999999", "soon", 21600, 0},
+      {"99999999999999999999", "soon", 21600, GSS_C_INDEFINITE},
   };
   for (const auto& c : cases) {
     const QapProcess state =
@@ -88,7 +88,8 @@ TEST(SecurityStart, ReadsTheLimitsOfProtection) {
       {5, {{"qap_data_protection_max", "2"}}, {2, 2, 2}},
       {5, {{"qap_data_protection_max", "0"}}, {1, 1, 1}},
       {5, {{"qap_data_protection_use", "1"}}, {2, 3, 2}},
-      {5, {{"qap_data_protection_use", "abc"}}, {2, 3, 2}},
+      {5, {{"qap_data_protection_use", "high"}}, {2, 3, 3}},
+      {5, {{"qap_data_protection_max", "high"}}, {2, 3, 3}},
       {5, {{"QAP_QOP", "1"}, {"qap_data_protection_min", "9"}}, {3, 3, 3}},
   };
   for (const auto& c : cases) {

@@ -20,15 +20,16 @@ constexpr i32 kHighestWatermark = 21600;
 
 constinit LibraryName library_name = {};
 
-i32 leading_number(const char* text) {
-  return static_cast<i32>(std::clamp<i64>(std::strtoll(text, nullptr, 10),
-                                          std::numeric_limits<i32>::min(),
-                                          std::numeric_limits<i32>::max()));
+i32 leading_number(const char* text, i32 when_none) {
+  char* end;
+  const i64 number = std::strtoll(text, &end, 10);
+  if (end == text) return when_none;
+  return static_cast<i32>(
+      std::clamp<i64>(number, std::numeric_limits<i32>::min(), std::numeric_limits<i32>::max()));
 }
 
-i32 number_from_environment(const char* variable, i32 when_not_set) {
-  const char* const text = or_empty(platform::environment(variable));
-  return *text != 0 ? leading_number(text) : when_not_set;
+i32 number_from_environment(const char* variable, i32 when_none) {
+  return leading_number(or_empty(platform::environment(variable)), when_none);
 }
 
 const char* level_name(i32 level) {
@@ -80,7 +81,8 @@ QapParameter QapParameters::QapIProfileParam(const char* key, const char* defaul
   }
   QapParameter parameter = {.text = given ? system_name(given->c_str()) : default_text,
                             .found = given.has_value()};
-  parameter.value = leading_number(parameter.text.c_str());
+  // Or "high" would count as 0, and leave data without the usual protection.
+  parameter.value = leading_number(parameter.text.c_str(), leading_number(default_text, 0));
   QAP_TRACE(4, "  <<- QapIProfileParam(): (%s) %s/%s = \"%s\" value=%d\n",
             given ? "custom" : "default", "qap", key, parameter.text.c_str(), parameter.value);
   return parameter;

@@ -12,7 +12,7 @@
 
 struct QapParameter {
   std::string text;
-  i32 value;   // the number that the text begins with, or 0
+  i32 value;   // the number that the text begins with; without one, that of the default
   bool found;  // else it is the default
 };
 
