@@ -56,8 +56,8 @@ ZOP_API ZOP_RC ZopConfirmTransIDU(ZOP_HANDLE connection, const VEM_UC* tid);
 
 /* For each unit that arrives the library calls check; then, if that answers 0, the unit's functions
  * and commit, or rollback when one of these has failed. A function fails by an exception, by
- * ZopAbortU, and by any answer but ZOP_OK. What it throws goes on after the rollback. Confirm comes
- * later, perhaps on another connection.
+ * ZopAbortU, by any answer but ZOP_OK, and when it sends none (server.h). What it throws goes on
+ * after the rollback. Confirm comes later, perhaps on another connection.
  *
  * The id is a partner's text: check it before it becomes part of a path or a query. So is the user
  * that a logon handler is told for the unit's functions: judge AZOP_DEST_SHIP itself as well. */

@@ -165,6 +165,7 @@ TEST_F(UnitTest, FailsAndIsRolledBackHoweverItsFunctionFails) {
       {[](ZOP_HANDLE h) { return ZopAbortU(h, u"gave up"), succeed(h); }, u"gave up"},
       {[](ZOP_HANDLE) -> ZOP_RC { return ZOP_FAILURE; }, u"aborted without message"},
       {[](ZOP_HANDLE) -> ZOP_RC { return ZOP_CLOSED; }, u"aborted without message"},
+      {[](ZOP_HANDLE) -> ZOP_RC { return ZOP_OK; }, u"Z_BOOK has returned without an answer"},
       {[](ZOP_HANDLE h) { return ZopCloseU(h), ZOP_RC{ZOP_CLOSED}; }, u""},
       {[](ZOP_HANDLE h) { return ZopCloseU(h), ZOP_RC{ZOP_OK}; }, u""},
       {[](ZOP_HANDLE h) { return zop_call_partner(h, u"Z_CALL_BACK"); }, u""},

@@ -175,10 +175,6 @@ void zop_abort_unanswered(const ZopCntl& connection) {
 bool zop_leave_last_call(ZOP_HANDLE handle) {
   ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr || !zop_owes_answer(*connection)) return true;
-  if (connection->type == kTypePlayback) {  // nobody waits for the answers to recorded calls
-    connection->calls.owed = 0;
-    return true;
-  }
   zop_abort_unanswered(*connection);
   return false;
 }
