@@ -72,8 +72,7 @@ class AmidMessage {
   bool before_ = false;
 };
 
-// ---- What has happened
-// ---------------------------------------------------------------------------
+// ---- What has happened --------------------------------------------------------------------------
 void zop_note_reply(ZOP_HANDLE handle);  // or an exception in its place
 void zop_note_answer(ZOP_HANDLE handle);
 
