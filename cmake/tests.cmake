@@ -4,10 +4,11 @@ enable_testing()
 find_package(GTest REQUIRED)
 include(GoogleTest)
 
-# Every test program can let its memory run out: src/platform/failing_allocations.h.
-add_library(failing_allocations OBJECT tests/failing_allocations.cpp)
-target_include_directories(failing_allocations PRIVATE include src)
-target_link_libraries(failing_allocations PRIVATE GTest::gtest)
+# Every test program gives each of its tests a process, and can let its memory run out:
+# src/platform/failing_allocations.h.
+add_library(test_program OBJECT tests/main.cpp tests/failing_allocations.cpp)
+target_include_directories(test_program PRIVATE include src)
+target_link_libraries(test_program PRIVATE GTest::gtest)
 
 # Compiling the tests is most of a build's time. They are not optimised, which the product that they
 # call is. Unless a compiler cache does better, they read the test library's headers once, and are
@@ -27,8 +28,8 @@ foreach(folder ${test_folders})
     set(program ${room}_tests)
     add_executable(${program} ${test_sources})
     set_target_properties(${program} PROPERTIES ENABLE_EXPORTS ON)  # call stacks name its functions
-    target_link_libraries(${program} PRIVATE zop_rooms failing_allocations stand_ins
-                                             GTest::gtest GTest::gmock GTest::gtest_main)
+    target_link_libraries(${program} PRIVATE zop_rooms test_program stand_ins
+                                             GTest::gtest GTest::gmock)
     target_compile_options(${program} PRIVATE -O0 -g1 -fPIC)
     if(NOT CMAKE_CXX_COMPILER_LAUNCHER)
       target_precompile_headers(${program} REUSE_FROM test_headers)
