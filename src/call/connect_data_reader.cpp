@@ -13,8 +13,6 @@ namespace {
 
 constexpr i32 kUuidsUnchecked = 2;  // as ZOP_NO_UUID_CHECK
 
-bool tells_who(u32 id) { return id <= kIdKernelRelease || id == kIdProgramName; }
-
 // A name of the form host_SID_00 tells more of a partner, as far as that is not known yet.
 void note_partner_host(ZOP_HANDLE handle, const VEM_UC* text, u32 units) {
   zop_stx_set_cdest(handle, text, units);
@@ -52,6 +50,39 @@ GetCode pass_text(ZopCntl& connection, u32 length, Note note) {
   const GetCode result = read_text(connection, text, length, &units);
   if (result == ZOPGET_OK) note(connection.handle, text, units);
   return result;
+}
+
+// Who the partner is. A unit's is the one that has brought it, whatever the recorded calls say.
+GetCode read_identity(ZopCntl& connection, u32 id, u32 length, bool* skip) {
+  if (connection.type == kTypePlayback) {
+    *skip = true;
+    return ZOPGET_OK;
+  }
+  connection.incoming.told |= zop_field_of_caller(id);
+  switch (id) {
+    case kIdDestination:
+      return pass_text<128>(connection, length, zop_stx_set_dest);
+    case kIdAddress:
+      return pass_text<64>(connection, length, zop_stx_set_rip);
+    case kIdHost:
+      return pass_text<64>(connection, length, note_partner_host);
+    case kIdProgramName:
+      return pass_text<64>(connection, length, note_remote_program);
+    case kIdCallingUser:
+      return read_string<12>(connection, connection.statistics.caller, length);
+    case kIdCallingClient:
+      return read_string<3>(connection, connection.statistics.caller_client, length);
+    case kIdSystemKind:
+      return read_string<2>(connection, connection.partner.kind, length);
+    case kIdRelease:
+      set_text(connection.own_release, u"640");
+      return read_string<4>(connection, connection.partner.release, length);
+    case kIdKernelRelease:
+      return read_string<4>(connection, connection.partner.kernel_release, length);
+    default:
+      *skip = true;
+      return ZOPGET_OK;
+  }
 }
 
 GetCode read_client_id(ZOP_HANDLE handle, u32 id, u32 length) {
@@ -138,33 +169,9 @@ GetCode zop_read_connect_data(ZOP_HANDLE handle, u32 id, u32 length, bool* skip)
   ZopCntl* found = zop_get_cntl(handle);
   if (!found) return not_referenced(handle, u"zop_read_connect_data");
   ZopCntl& connection = *found;
-  if (connection.type == kTypePlayback && tells_who(id)) {
-    *skip = true;  // the unit's partner is the one that has brought it
-    return ZOPGET_OK;
-  }
-  connection.incoming.told |= zop_field_of_caller(id);
   switch (id) {
-    case kIdDestination:
-      return pass_text<128>(connection, length, zop_stx_set_dest);
-    case kIdAddress:
-      return pass_text<64>(connection, length, zop_stx_set_rip);
-    case kIdHost:
-      return pass_text<64>(connection, length, note_partner_host);
-    case kIdProgramName:
-      return pass_text<64>(connection, length, note_remote_program);
     case kIdEnqueueKey:
       return pass_text<33>(connection, length, zop_set_trans_id);
-    case kIdCallingUser:
-      return read_string<12>(connection, connection.statistics.caller, length);
-    case kIdCallingClient:
-      return read_string<3>(connection, connection.statistics.caller_client, length);
-    case kIdSystemKind:
-      return read_string<2>(connection, connection.partner.kind, length);
-    case kIdRelease:
-      set_text(connection.own_release, u"640");
-      return read_string<4>(connection, connection.partner.release, length);
-    case kIdKernelRelease:
-      return read_string<4>(connection, connection.partner.kernel_release, length);
     case kIdClientId:
     case kIdExtendedClientId:
       return read_client_id(handle, id, length);
@@ -192,7 +199,7 @@ GetCode zop_read_connect_data(ZOP_HANDLE handle, u32 id, u32 length, bool* skip)
       }
       break;
     default:
-      break;
+      return read_identity(connection, id, length, skip);
   }
   *skip = true;
   return ZOPGET_OK;

@@ -57,8 +57,8 @@ TextView own(SystemInfoField field) {
 }
 
 // A label asks for a line about it.
-template <std::size_t N>
-void note(ZOP_HANDLE handle, VEM_UC (ZopCallStatistics::*field)[N], const VEM_UC* text, u32 length,
+template <class Record, std::size_t N>
+void note(ZOP_HANDLE handle, VEM_UC (Record::*field)[N], const VEM_UC* text, u32 length,
           const VEM_UC* label = nullptr) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (connection == nullptr) return;

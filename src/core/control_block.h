@@ -137,7 +137,9 @@ struct ConversionOptions {
 //
 // In a further call    all of it stays. Whoever signs on anew replaces the first two rows as a
 //                      whole (zop_forget_untold).
-// For the next caller  of a registered server nothing is left (registered_server_driver.cpp).
+// For the next caller  of a registered server nothing is left (registered_server_driver.cpp). So
+//                      whatever a caller tells belongs into a record that is reset as a whole:
+//                      PartnerIdentity, PartnerFormat, LogonData, ToldNames or ToldOptions.
 // In a unit            it is that of the connection which has brought it, whatever the recorded
 //                      calls say. A user in the STATE table takes the place of statistics.caller,
 //                      and the logon handler must let both in (playback_driver.cpp).
@@ -221,8 +223,17 @@ struct DeltaHead {
 constexpr u32 kStatisticsOfCalls = 2;  // level 1 has only open and close in the statistics file
 constexpr u32 kStatisticsInTrace = 3;
 
+// Who calls, and from where, as the partner tells it.
+struct ToldNames {
+  VEM_UC caller[14];
+  VEM_UC caller_client[5];
+  VEM_UC remote_program_id[42];
+  VEM_UC partner_ip[17];
+  VEM_UC partner_dest[34];
+};
+
 // Times in milliseconds. Each value is that of the current call, its sum that since the open.
-struct ZopCallStatistics {
+struct ZopCallStatistics : ToldNames {
   bool off;
   u32 stat_level;
   u64 read_bytes, write_bytes;  // whole numbers, since every container adds to them
@@ -236,16 +247,11 @@ struct ZopCallStatistics {
   double calls;
   u32 call_start[2];  // as the statistics library tells the time
   VEM_UC own_ip[17];
-  VEM_UC partner_ip[17];
   VEM_UC own_dest[34];
-  VEM_UC partner_dest[34];
   VEM_UC program[42];
   VEM_UC function[34];
-  VEM_UC caller[14];
-  VEM_UC caller_client[5];
   VEM_UC start[49];
   VEM_UC tid[26];
-  VEM_UC remote_program_id[42];
 };
 
 // Told when the connection ends.
@@ -285,9 +291,21 @@ struct OpenCalls {
   bool awaits_confirmation;  // of a transaction
 };
 
+// What else it has told, wished for or agreed to.
+struct ToldOptions {
+  ClientId client_id;
+  VEM_UC enqueue_key[34];
+  OwnedBytes object_ids;  // 16 bytes each
+  u32 handshake_received;
+  u32 compression_level;
+  bool wide_area;
+  bool exclusive;  // a registered server that stays with its caller
+  u8 xml_options;
+};
+
 struct ItsStream;
 
-struct ZopCntl {
+struct ZopCntl : ToldOptions {
   SharedValue<bool> in_use;
   SharedValue<bool> traced;
   SharedValue<bool> follows_wish;  // traces or statistics that only the partner has asked for
@@ -320,26 +338,19 @@ struct ZopCntl {
   LogonData logon;
   LogonOptions logon_options;
   ZOP_ON_LOGON logon_handler;
-  ClientId client_id;
-  VEM_UC enqueue_key[34];
 
   // What was asked for at the open or agreed later.
   u32 handshake_sent;
-  u32 handshake_received;
-  u32 compression_level;
   bool no_compression;
-  bool wide_area;
   bool layout_variant;
   bool full_lengths;  // structures travel with the padding behind their last field
   bool load_balanced;
   bool language_code_page;  // the partner's code page follows from the logon language
   bool qap_protected;
   bool trace_requested;  // by a registered server itself, so it outlasts a caller's wish
-  bool exclusive;        // a registered server that stays with its caller
   bool driver_flag;
   bool switches[3];
   VEM_UC option[2];
-  u8 xml_options;
   i32 idle_timeout_s;     // sent with the first call
   bool front_end_wanted;  // by this side, so the partner may have it started here
   bool remote_front_end;
@@ -360,7 +371,6 @@ struct ZopCntl {
   ItsStream* queue_stream;
   OwnedBytes scratch;
   OwnedBytes type_information;  // the last type description received, where a front end asks for it
-  OwnedBytes object_ids;        // 16 bytes each, from the partner
   void* object_table;
   void* object_call;
 

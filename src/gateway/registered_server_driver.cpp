@@ -65,24 +65,13 @@ void forget_logon(LogonData& logon) {
 // A caller need not send any of this. What it left out would be that of the one before it, whose
 // wishes would go on, and the enqueue key would go out to it with the reply.
 void forget_connect_data(ZopCntl& connection) {
-  ZopCallStatistics& told = connection.statistics;
-  told.caller[0] = told.caller_client[0] = told.remote_program_id[0] = 0;
-  told.partner_ip[0] = told.partner_dest[0] = 0;
-  zop_use_default_statistics(connection);
-  connection.exclusive = false;
-  connection.enqueue_key[0] = 0;
   zop_release(connection.client_id.bytes);
-  connection.client_id = {};
   zop_release(connection.object_ids);
-
-  PartnerIdentity& partner = connection.partner;
-  set_text(partner.kind, u"3");
-  partner.name[0] = partner.name_length = 0;
-  partner.unicode_metadata = UnicodeMetadata::kNotProbed;
-  partner.flag = 0;
-  partner.front_end_code_page = {};
-  zop_release(partner.code_page_list);
-  partner.code_page_list_complete = false;
+  zop_release(connection.partner.code_page_list);
+  static_cast<ToldOptions&>(connection) = {};
+  static_cast<ToldNames&>(connection.statistics) = {};
+  connection.partner = {.kind = u"3"};
+  zop_use_default_statistics(connection);
 }
 
 // What the caller, or a function that served it, has changed about the connection's characters.
@@ -101,9 +90,6 @@ void forget_dialect(ZopCntl& connection) {
   zop_set_partner_char_size(connection, sizeof(VEM_UC));
   zop_use_default_conversion(connection);
   connection.conversion.ignore_tunnel_errors = false;
-  connection.handshake_received = connection.compression_level = 0;
-  connection.xml_options = 0;
-  connection.wide_area = false;
 }
 
 void forget_last_caller(ZopCntl& connection) {
@@ -116,9 +102,6 @@ void forget_last_caller(ZopCntl& connection) {
     if (connection.object_table) zop_hooks.release_objects(&connection);
   }
   forget_logon(connection.logon);
-  PartnerIdentity& partner = connection.partner;
-  partner.system_number = 0;
-  partner.system_id[0] = partner.host[0] = partner.release[0] = partner.kernel_release[0] = 0;
   connection.has_uuid = false;
   connection.uuid = {};
   if (connection.traced) zop_trace_printf(u"UUID:  cosaccepttp reset uuid\n");
