@@ -41,6 +41,9 @@ void store_message(TextView text) {
 
 // ---- Buffers -----------------------------------------------------------------------------------
 
+// Of one huge text, a thread would else keep the room until it ends.
+constexpr u32 kLargestConversionKept = 1024 * 1024;
+
 void free_buffers(KeptBuffer (&buffers)[2]) {
   for (KeptBuffer& buffer : buffers) buffer.release();
 }
@@ -205,7 +208,9 @@ void zop_release_buffer4uc(const void* data) {
   ZopThreadGlobals* const block = thread_block::current;
   if (block == nullptr) return;
   for (KeptBuffer& buffer : block->conv_buffer) {
-    if (buffer.data == data) buffer.lent = false;
+    if (buffer.data != data) continue;
+    buffer.lent = false;
+    if (buffer.size > kLargestConversionKept) buffer.release();
   }
 }
 

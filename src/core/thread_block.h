@@ -71,7 +71,8 @@ i32 zop_get_field_index();
 // Lends one of two conversion buffers, of at least size bytes. Asking for a third is a runtime
 // error, so borrow through LentBuffer.
 u8* zop_resize_buffer4uc(u32 size);
-void zop_release_buffer4uc(const void* buffer);  // anything but a lent buffer is ignored
+// Anything but a lent buffer is ignored. One of more than a megabyte is freed.
+void zop_release_buffer4uc(const void* buffer);
 // Between two calls: takes both back, and frees one that has grown beyond 1024 bytes.
 void zop_reset_buffers4uc();
 

@@ -118,6 +118,14 @@ TEST_F(ThreadBlock, TheFirstConversionBufferGrowsAhead) {
   }
 }
 
+TEST_F(ThreadBlock, TheRoomOfAHugeTextIsGivenBack) {
+  const KeptBuffer& first = zop_get_globals()->conv_buffer[0];
+  for (const auto& [asked, kept] : {std::pair{1u << 20, 1u << 20}, {(1u << 20) + 1, 0}}) {
+    EXPECT_TRUE(LentBuffer(asked));
+    EXPECT_EQ(first.size, kept) << asked;
+  }
+}
+
 TEST_F(ThreadBlock, AThirdBufferIsARuntimeErrorThatGivesTheOthersBack) {
   const RaisedError error = error_of([] {
     const LentBuffer first(1), second(100);

@@ -111,12 +111,13 @@ void set_neighbours(const Block* block, Block* as_next, Block* as_previous) REQU
   (block->previous != nullptr ? block->previous->next : newest) = as_next;
 }
 
-void release(Block* block) REQUIRES(storage_lock) {
+// Answers what frees its memory.
+RstgAllocator take_out(Block* block) REQUIRES(storage_lock) {
   set_neighbours(block, block->next, block->previous);
   blocks.add(-u64{1});
   bytes.add(-block->size());
   std::memcpy(block->mark, kFreed, 4);
-  allocators[block->allocator](block, 0);
+  return allocators[block->allocator];
 }
 
 }  // namespace
@@ -192,15 +193,15 @@ void* rstg_realloc(u32, void* data, const VEM_UC*, u64 size, u8 fill) {
 int rstg_free(u32 area_mask, void* data, u32 tag) {
   if (tag != kRstgOneBlock) return delst(area_mask, tag);
   if (data == nullptr) return 0;
+  Block* const block = block_of(data);
+  RstgAllocator free = nullptr;
   {
     const platform::LockGuard guard(storage_lock);
-    Block* block = block_of(data);
-    if (check(block)) {
-      release(block);
-      return 0;
-    }
+    if (check(block)) free = take_out(block);
   }
-  OX_RAISE(u"RSTG_FREE_ILLEGAL_ADDRESS");
+  if (free == nullptr) OX_RAISE(u"RSTG_FREE_ILLEGAL_ADDRESS");
+  free(block, 0);  // hundreds of megabytes take long, and nobody else need wait for that
+  return 0;
 }
 
 int delst(u32 area_mask, u32 tag) {
@@ -210,7 +211,7 @@ int delst(u32 area_mask, u32 tag) {
     while (block != nullptr && check(block)) {
       Block* next = block->next;
       const bool has_tag = tag == kRstgEveryTag || tag == block->tag;
-      if (has_tag && (block->area & area_mask) != 0) release(block);
+      if (has_tag && (block->area & area_mask) != 0) take_out(block)(block, 0);
       block = next;
     }
     if (block == nullptr) return 0;

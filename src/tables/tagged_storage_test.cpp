@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <thread>
@@ -158,6 +160,25 @@ TEST(TaggedStorage, LeavesEachBlockToItsAllocator) {
   rstg_free_tagged(during);
   EXPECT_EQ(blocks, 0);
   rstg_free_tagged(after);
+}
+
+std::atomic<bool> others_are_served = false;
+
+// Where freeing takes long, other threads need not wait.
+void* slow_allocator(void* block, u32 size) {
+  if (size > 0) return std::realloc(block, size);
+  std::thread([] { others_are_served = rstg_check(4) == 0; }).detach();
+  for (int tries = 0; tries < 1000 && !others_are_served; ++tries) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  std::free(block);
+  return nullptr;
+}
+
+TEST(TaggedStorage, FreesABlockWhileOthersAreServed) {
+  rstg_set_allocator(slow_allocator);
+  rstg_free_tagged(allocate(10));
+  EXPECT_TRUE(others_are_served);
 }
 
 TEST(TaggedStorage, ServesManyThreads) {
