@@ -72,7 +72,7 @@ Text counted_or_terminated(const VEM_UC* text, i32 length) {
   return length < 0 ? Text(text) : Text(text, length);
 }
 
-// "rscpmc" out of " $Id: //krn/rscp/rscpmc.c#3 $".
+// "rscpmc" out of " $Id: //source/rscpmc.c#3 $".
 Text module_name(Text name) {
   for (Text prefix : {u"@(#)", u" ", u"$Id:", u" "})
     if (name.starts_with(prefix)) name.remove_prefix(prefix.size());

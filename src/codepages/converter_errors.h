@@ -140,7 +140,7 @@ class FaultText {
   VEM_UC units_[256];
 };
 
-// The long form. module is a name or a text like u" $Id: //krn/rscp/rscpmc.c#3 $"; a length of -1
+// The long form. module is a name or a text like u" $Id: //source/rscpmc.c#3 $"; a length of -1
 // means a terminated parameter. Area 'I' stores no message class and number and logs nothing at
 // once.
 u32 rscpe__error(u32 code, VEM_UC area, u32 tolerated, const VEM_UC* module, i32 location, i32 line,

@@ -75,8 +75,8 @@ TEST_F(ConverterErrors, EachThreadHasItsOwnStackAndSecret) {
 
 TEST_F(ConverterErrors, NamesTheModule) {
   const std::pair<const VEM_UC*, const char*> cases[] = {
-      {u" $Id: //depot/krn/rscp/rscpmc.c#31 $ a/b", "rscpmc  "},
-      {u"@(#) $Id: /krn/rscploca2.c#1 $", "rscploca"},
+      {u" $Id: //source/pages/rscpmc.c#31 $ a/b", "rscpmc  "},
+      {u"@(#) $Id: /source/rscploca2.c#1 $", "rscploca"},
       {u"vemlcp", "vemlcp  "},
       {nullptr, "?modul? "}};
   for (const auto& [given, name] : cases) {
