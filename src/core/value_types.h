@@ -54,8 +54,9 @@ using Code = decltype(ZOPTYPE_CHAR);
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic error "-Wswitch"
-#define ROW(code, ...) \
-  case code:           \
+#define ROW(code, ...)                                                                  \
+  case code:                                                                            \
+    static_assert(code < kFirstInstalledType, "installed structures have this number"); \
     return {u"" #code, __VA_ARGS__};
 constexpr ValueType row_of(Code code) {
   // clang-format off
