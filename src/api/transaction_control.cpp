@@ -3,7 +3,7 @@
 #include "api/library_calls.h"
 #include "api/logged_step.h"
 #include "api/unit_records.h"
-#include "core/open_calls.h"
+#include "core/dialogue.h"
 #include "core/thread_block.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "api/library_calls.h"
 #include "api/unit_records.h"
-#include "core/open_calls.h"
+#include "core/dialogue.h"
 #include "platform/clocks.h"
 #include "platform/lock.h"
 #include "platform/process.h"

@@ -10,7 +10,7 @@
 
 #include "core/call_trace.h"
 #include "core/connection_table.h"
-#include "core/open_calls.h"
+#include "core/dialogue.h"
 
 enum EntryFlags : u32 {
   kAcceptBroken = 0,

@@ -14,7 +14,7 @@
 #include "core/call_statistics.h"
 #include "core/connection_memory.h"
 #include "core/connection_options.h"
-#include "core/open_calls.h"
+#include "core/dialogue.h"
 #include "core/output_queue.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"

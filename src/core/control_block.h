@@ -281,7 +281,7 @@ struct IncomingCall {
   VEM_UC name[512];    // without a terminator
 };
 
-// What is under way, as open_calls.h explains.
+// What is under way, as dialogue.h explains.
 struct OpenCalls {
   u32 awaited;    // replies to this side's calls
   u32 owed;       // answers to the partner's, from when their names have been read

@@ -1,7 +1,7 @@
 #include "core/last_error.h"
 
 #include "core/connection_lifecycle.h"
-#include "core/open_calls.h"
+#include "core/dialogue.h"
 #include "core/settings.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"

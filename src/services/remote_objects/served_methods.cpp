@@ -7,7 +7,7 @@
 #include "call/call_names.h"
 #include "call/receive_reply.h"
 #include "core/connection_ending.h"
-#include "core/open_calls.h"
+#include "core/dialogue.h"
 #include "core/thread_block.h"
 #include "services/remote_objects/driver_reports.h"
 #include "services/remote_objects/object_drivers.h"

@@ -1,4 +1,4 @@
-#include "core/open_calls.h"
+#include "core/dialogue.h"
 
 #include "base/big_endian.h"
 #include "core/connection_table.h"

@@ -1,10 +1,10 @@
-#include "core/open_calls.h"
+#include "core/dialogue.h"
 
 #include "core/last_error.h"
 #include "core/test_containers.h"
 #include "core/test_transport.h"
 
-namespace open_calls_test {
+namespace dialogue_test {
 
 class OpenCallsTest : public ConnectionTest {
  protected:
@@ -100,4 +100,4 @@ TEST_F(OpenCallsTest, ACallBackWaitsForValuesThatAreStillToBeRead) {
   EXPECT_TRUE(TextView(error.message).starts_with(u"The values of the call")) ;
 }
 
-}  // namespace open_calls_test
+}  // namespace dialogue_test
