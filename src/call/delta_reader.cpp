@@ -123,6 +123,7 @@ GetCode zop_delta_playback(const DeltaLogEntry* change, ZOP_HANDLE handle, u32 l
     zop_valinfo_from_param(&value, line, &description);
     ZopReadSource source = {handle};
     if (const GetCode failure = zop_getdata(&source, &value, length, kReadPlain)) return failure;
+    note_received(table_of(head), length);
   }
   if (is_traced) zop_trace_printf(u"PLAYBACK finished\n");
   return ZOPGET_OK;

@@ -118,6 +118,7 @@ GetCode read_lines(ZopCntl& connection, ZopRecvDesc& descriptor, u32 length,
       return failed_line(handle, descriptor, row, failure);
     }
     keep_line(table);
+    note_received(table, kMode == kReadPlain ? length : expected);
     if (--descriptor.lines == 0) {
       complete_table(handle, descriptor);
       break;
@@ -179,6 +180,7 @@ class LineSplitter {
         count_(std::min(length_, adapter_.needed())) {}
 
   GetCode start() {
+    note_received(descriptor_.table, length_);
     if (!adapter_.in_place() && !buffer_.emplace(count_ + 1)) return ZOPGET_NO_MEMORY;
     return adapter_.check(length_);
   }

@@ -23,6 +23,11 @@ inline u32 record_width(const TABH* table, u32 declared) {
   return declared != 0 ? std::min(declared, table->line_width) : table->line_width;
 }
 
+// Tells the writer of a reply whether the partner knows fields that this program does not.
+inline void note_received(TABH* table, u32 line_length) {
+  table->received_length = std::max(table->received_length, line_length);
+}
+
 // Where a line of the descriptor's table goes, but for its address.
 ZopValueInfo line_value(const ZopRecvDesc& descriptor);
 // The description of the lines of a table of which the partner keeps a copy.

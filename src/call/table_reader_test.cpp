@@ -1,5 +1,6 @@
 #include "call/table_reader.h"
 
+#include "call/table_writer.h"
 #include "call/test_partners.h"
 #include "call/test_structures.h"
 #include "compression/table_compression.h"
@@ -416,6 +417,35 @@ TEST_F(TableReader, MovesRunWhenValuesAndTablesAreWhole) {
 
 Bytes change(u32 operation, u32 line, const Bytes& data) {
   return container(kIdDeltaLogMore, numbers({operation, 1, line})) + container(kIdDeltaData, data);
+}
+
+// One line that goes on behind the last field tells that the partner may have newer ones there.
+TEST_F(TableReader, LinesGoBackWithTheirPaddingOnlyIfOneHasComeWithIt) {
+  constexpr u32 kWidth = 12, kUsed = 10;
+  const Bytes used(kUsed, 1), whole(kWidth, 1);
+  const Bytes used_length = container(kIdUsedLength, numbers({kUsed}));
+  const struct {
+    Bytes containers;
+    u32 returned;
+  } cases[] = {
+      {plain({used, used}), kUsed},
+      {plain({whole, used}), kWidth},
+      {cut({whole, whole}), kWidth},
+      {used_length + compressed({whole, whole}), kUsed},
+      {compressed({whole, whole}), kWidth},
+      {plain({used, used}) + change(kDeltaUpdate, 1, used), kUsed},
+      {plain({used, used}) + change(kDeltaUpdate, 1, whole), kWidth},
+  };
+  const ZOP_TYPEHANDLE type = number_and_name();
+  for (const auto& [containers, returned] : cases) {
+    connect(kRoleClient);
+    ZOP_TABLE& entry = want_table(u"T", type, kWidth);
+    const Bytes start = kUnicode.table(u"T", kWidth, 2, container(kIdDeltaRequest, numbers({1})));
+    ASSERT_EQ(receive(start + containers), RCV_OK);
+    EXPECT_EQ(zop_length_to_send(connection(), entry.ithandle, type, 0, whole.data()), returned)
+        << testing::PrintToString(containers);
+    entry.name = u"DONE";
+  }
 }
 
 TEST_P(TablesOf, FollowTheirChanges) {

@@ -112,11 +112,17 @@ LineEnd fixed_end(const TABH* table, u32 used) {
   return {table->line_width, zop_sent_length(table->line_width, used), true};
 }
 
-LineEnd line_end(const ZopCntl& connection, u32 width, ZOP_TYPEHANDLE type, u32 used) {
+LineEnd line_end(const ZopCntl& connection, const TABH* table, ZOP_TYPEHANDLE type, u32 used) {
+  const u32 width = table->line_width;
   if (used != 0 && used < width) return {width, used, true};
   if (!zop_type_is_installed(type) || zop_settings.no_add_field) return {width, width, true};
-  const u32 known = std::min(FieldPlan(type, width).used_length(), width);
-  return {width, known, known == width || !arrives_in_own_form(connection)};
+  const FieldPlan plan(type, width);
+  const u32 known = std::min(plan.used_length(), width);
+  // The partner's own lines have ended there too, so it has no newer fields. But a program may use
+  // wider lines to pass on those of another partner.
+  const bool is_padding = table->received_length != 0 && table->received_length <= known &&
+                          width == plan.length(kOwnLayout);
+  return {width, known, known == width || is_padding || !arrives_in_own_form(connection)};
 }
 
 // ---- All lines ---------------------------------------------------------------------------------
@@ -337,7 +343,7 @@ IoCode zop_send_table_param(ZOP_HANDLE handle, ITAB_H table, ZOP_TYPEHANDLE line
     return failure;
   }
 
-  const LineEnd end = line_end(*connection, width, line_type, used);
+  const LineEnd end = line_end(*connection, table, line_type, used);
   const std::optional<u32> common = common_end(handle, table, end);
   // Only the plain form has lines of several lengths.
   if (!common) return put_lines<kIdLine>(handle, table, line_type, end);
@@ -439,7 +445,7 @@ IoCode zopSendTableEntryLib(ZOP_HANDLE handle, u16 id, void* destination, const 
 
 u32 zop_length_to_send(const ZopCntl& connection, const TABH* table, ZOP_TYPEHANDLE line_type,
                        u32 used, const void* line) {
-  return line_end(connection, table->line_width, line_type, used).of(static_cast<const u8*>(line));
+  return line_end(connection, table, line_type, used).of(static_cast<const u8*>(line));
 }
 
 ZOP_TYPEHANDLE zop_line_type_of(const DELTA_HEAD& head) {

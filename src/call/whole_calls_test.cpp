@@ -572,4 +572,81 @@ TEST_F(ConversationTest, ANewerCallersFieldsReturnAfterItsFirstCallInOneByte) {
   }
 }
 
+// What lies in the padding of the program's records, in some lines and not in others, neither
+// travels nor keeps the table from being compressed when the caller knows no more fields either.
+TEST_F(ConversationTest, StrayPaddingStaysHomeWhenTheCallerKnowsTheSameFields) {
+  constexpr u32 kWidth = 12, kUsed = 10;
+  const ZOP_TYPE_ELEMENT fields[] = {{u"NUMBER", ZOPTYPE_INT, 4}, {u"TEXT", ZOPTYPE_CHAR, 6}};
+  const ZOP_TYPEHANDLE type = install_structure(fields);
+  const auto add_lines = [&](ITAB_H table, u32 count) {
+    for (u32 line = 0; line < count; ++line) {
+      std::memset(ItAppLineU(table), 1, line % 2 == 0 ? kWidth : kUsed);
+    }
+  };
+  u32 mode;
+  std::vector<OwnedTable> kept;
+  functions[u"Z_ADD_ROWS"] = [&](ZOP_HANDLE server) {
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", type, kWidth, nullptr), ZOP_TABLE_END};
+    tables[0].itmode = mode;
+    if (const ZOP_RC rc = ZopGetDataU(server, nullptr, tables)) return rc;
+    if (mode == ZOP_ITMODE_KEEPALIVE && tables[0].newitab != 0) {
+      kept.emplace_back(tables[0].ithandle);
+    }
+    add_lines(tables[0].ithandle, 1000);
+    return ZopSendDataU(server, nullptr, tables);
+  };
+  for (const bool deltas : {false, true}) {
+    for (u32 lines : {1, 1000}) {
+      ZopOpenInfo info = unicode_open_info();
+      if (!deltas) info.delta_off = u'X';
+      connect(info);
+      const OwnedTable table(ItCreateU(u"ROWS", kWidth, 0, 0));
+      add_lines(table.get(), lines);
+      ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", type, kWidth, table.get()), ZOP_TABLE_END};
+      // The server's own copy is made of the table that it has kept.
+      for (u32 next : {ZOP_ITMODE_BYREFERENCE, ZOP_ITMODE_KEEPALIVE, ZOP_ITMODE_BYVALUE}) {
+        SCOPED_TRACE(testing::Message() << deltas << ' ' << lines << ' ' << next);
+        mode = next;
+        ASSERT_EQ(call(u"Z_ADD_ROWS", nullptr, nullptr, tables), ZOP_OK);
+        EXPECT_EQ(ItFillU(table.get()), lines += 1000);
+        const Bytes reply = sent_by(kRoleServer);
+        EXPECT_EQ(containers(reply, kIdLine).size(), 0u);
+        for (const Bytes& line : containers(reply, kIdDeltaData)) EXPECT_EQ(line.size(), kUsed);
+      }
+      hang_up();
+      kept.clear();
+    }
+  }
+}
+
+// The client knows two fields, but its lines have room for what it has from a newer program.
+TEST_F(ConversationTest, FieldsThatACallerOnlyPassesOnReturnThoughEarlierLinesHadNone) {
+  constexpr u32 kWidth = 16;
+  const ZOP_TYPE_ELEMENT fields[] = {{u"NUMBER", ZOPTYPE_INT, 4}, {u"TEXT", ZOPTYPE_CHAR, 6}};
+  const ZOP_TYPEHANDLE type = install_structure(fields);
+  functions[u"Z_MARK_ROWS"] = [&](ZOP_HANDLE server) {
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", type, 12, nullptr), ZOP_TABLE_END};
+    if (const ZOP_RC rc = ZopGetDataU(server, nullptr, tables)) return rc;
+    for (u32 line = 1; line <= ItFillU(tables[0].ithandle); ++line) {
+      std::memset(ItGupLineU(tables[0].ithandle, line), 9, 4);
+    }
+    return ZopSendDataU(server, nullptr, tables);
+  };
+  for (const bool deltas : {false, true}) {
+    SCOPED_TRACE(deltas);
+    ZopOpenInfo info = unicode_open_info();
+    if (!deltas) info.delta_off = u'X';
+    connect(info);
+    const OwnedTable table(ItCreateU(u"ROWS", kWidth, 0, 0));
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", type, kWidth, table.get()), ZOP_TABLE_END};
+    std::memset(ItAppLineU(table.get()), 0, kWidth);
+    ASSERT_EQ(call(u"Z_MARK_ROWS", nullptr, nullptr, tables), ZOP_OK);
+    std::memset(ItInsLineU(table.get(), 1), 7, kWidth);
+    ASSERT_EQ(call(u"Z_MARK_ROWS", nullptr, nullptr, tables), ZOP_OK);
+    EXPECT_EQ(std::memcmp(ItGetLineU(table.get(), 1), (Bytes(4, 9) + Bytes(12, 7)).data(), kWidth),
+              0);
+    hang_up();
+  }
+}
+
 }  // namespace whole_calls_test

@@ -108,7 +108,8 @@ struct TABH {
   u32 : 2;
   u32 registered : 1;  // for the change log
   u32 : 15;
-  u32 record_width;  // of that, what ItCpyLineU and ItPutLineU copy
+  u32 record_width;     // of that, what ItCpyLineU and ItPutLineU copy
+  u32 received_length;  // of the longest line that a partner has sent; 0: none has come
 };
 
 // Whether a table has a logical line p. A null table has none.
