@@ -1,5 +1,6 @@
 #include "gateway/open_client_connection.h"
 
+#include <algorithm>
 #include <array>
 
 #include "core/connection_memory.h"
@@ -126,13 +127,14 @@ struct Silence {
 // Opens ask one after the other. For those that have waited through their own server's silence, the
 // wait counts as one for the first answer, or each would add to the wait of all behind it.
 i32 ask_in_turn(const Request& request) {
-  // Two servers rarely share a place, and then the last one counts.
-  static constinit std::array<Silence, 31> silences GUARDED_BY(zop_cpix_lock) = {};
+  static constinit std::array<Silence, 32> silences GUARDED_BY(zop_cpix_lock) = {};
   const std::size_t server = message_server_of(request);
   const i64 start_ns = platform::monotonic_ns();
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);
-  Silence& silence = silences[server % silences.size()];
+  const auto known = std::ranges::find(silences, server, &Silence::server);
+  Silence& silence =
+      known != silences.end() ? *known : *std::ranges::min_element(silences, {}, &Silence::end_ns);
   const bool has_waited_for_it = server == silence.server && start_ns < silence.end_ns;
   const i32 patience = has_waited_for_it ? deadline.remaining_ms() : kBalancingTimeoutMs;
   const message_server::TimeLimit limit(patience, kBalancingTimeoutMs, kBalancingLimitMs);
