@@ -13,8 +13,8 @@ typedef void (*ZOP_ON_HANDLE)(ZOP_HANDLE connection, uint32_t zero, void* contex
 typedef void (*ZOP_ON_TID)(const VEM_UC* tid);
 
 /* With failed NULL, the partner demands a new password: write it into the buffer, or leave that
- * empty to go on, and answer 0; any other answer ends the open. Else a change has failed, and there
- * is no buffer. */
+ * empty to go on, and answer 0; any other answer ends the open. What holds for NEWPASS= (client.h)
+ * holds for it too. Else a change has failed, and there is no buffer. */
 typedef int32_t (*ZOP_ON_PASSWORD)(void* failed, VEM_UC* new_password, uint32_t buffer_bytes);
 
 /* Who calls which function. */

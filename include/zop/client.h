@@ -79,8 +79,9 @@ extern "C" {
  *             Keywords may have any case. Further ones:
  *             TRACE=1          write a trace of this connection
  *             LCHECK=0         do not try the logon now; the first call does
- *             NEWPASS=         change the password
- *             TOUPPER=0        user and password keep their case
+ *             NEWPASS=         change the password; the new one cannot begin with a blank
+ *             TOUPPER=0        user and both passwords keep their case; else they become upper case
+ *             LANG=            only the first two letters count: the language's ISO code
  *             COMM_CP=         the code page of a partner with one byte a character
  *             ICCE=1 CFIT=2b   characters without a counterpart become this one (hexadecimal);
  *                              without CFIT, always #

@@ -11,10 +11,10 @@
 extern "C" {
 #endif
 
-/* Sets how long an open waits: the calling thread for its gateway, and every thread for the answer
- * to its logon. The second limit counts whole seconds and takes only values above 1000; it starts
- * as the seconds of ZOP_CONNECT_TIMEOUT in the environment, or as 60. Neither holds while a gateway
- * waits for a busy program (client.h).
+/* Sets how long an open waits: the calling thread for its gateway, and every thread for each
+ * answer to its logon, a change of the password included. The second limit counts whole seconds and
+ * takes only values above 1000; it starts as the seconds of ZOP_CONNECT_TIMEOUT in the environment,
+ * or as 60. Neither holds while a gateway waits for a busy program (client.h).
  * Takes       a time, or -1 to wait for the gateway without limit.
  * Answers     0, or 1 for any other number below 0. */
 ZOP_API int32_t ZopSetSystemTimeoutU(int32_t milliseconds);

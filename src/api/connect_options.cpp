@@ -42,7 +42,8 @@ void fill_program_logon(ZOP_OPTIONS& options) {
 void complete_client(VEM_UC (&client)[4]) {
   TextView text = client;
   if (text.starts_with(u'"')) text.remove_prefix(1);
-  if (text.empty() || text == u"   ") text = kNoClient;
+  text = without_leading_blanks(without_trailing_blanks(text));
+  if (text.empty()) text = kNoClient;
   VEM_UC digits[] = u"000";
   std::ranges::copy_backward(text, digits + 3);
   set_text(client, digits);

@@ -84,6 +84,8 @@ TEST_F(ConnectOptions, CompleteTheLogon) {
        Cases{{kSystem, "XXX/me/secret/ "},
              {kSystem + "CLIENT=5 LANG=DE", "005/me/secret/D"},
              {kSystem + "CLIENT=12 LANG=F", "012/me/secret/F"},
+             {kSystem + "CLIENT=\" 1\"", "001/me/secret/ "},
+             {kSystem + "CLIENT=\"1 \"", "001/me/secret/ "},
              {kSystem + "CLIENT=\"   \"", "XXX/me/secret/ "},
              {"ASHOST=a SYSNR=0 CLIENT=100 X509CERT=c", "100/// "},
              {"TYPE=E GWHOST=g GWSERV=3 TPNAME=t CLIENT=1" + kLogon, "000/QALPOM/QALPOM/E"}}) {

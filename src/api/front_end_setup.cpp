@@ -6,7 +6,6 @@
 #include "api/library_calls.h"
 #include "api/logon_check.h"
 #include "api/partner_names.h"
-#include "call/api_entry.h"
 #include "call/client_calls.h"
 #include "core/container_writer.h"
 #include "core/environment_cache.h"
@@ -65,16 +64,8 @@ VEM_UC logon_option_letter(const LogonOptions& options, i32 use_gui) {
 }
 
 ZOP_RC prove_logon(ZOP_HANDLE handle) {
-  VEM_UC* exception;
-  bool timed_out;
-  const ZOP_RC rc =
-      zop_logon_ping(handle, kLogonPing, nullptr, nullptr, nullptr, &exception, &timed_out);
-  if (timed_out) {
-    ZOP_TRACE(handle, u"\n >>> Timeout during logon check\n");
-    // Or the next call would take the late answer for its own.
-    zop_close_after_failure(zop_connection_ref(handle));
-    zop_set_message_quiet(u"Timeout");
-  } else if (rc != ZOP_OK) {
+  const ZOP_RC rc = zop_logon_ping(handle, kLogonPing);
+  if (rc != ZOP_OK && rc != ZOP_CANCELED) {
     ZOP_TRACE(handle, u"\n >>> Logon check failed in %s [%u]\n", u"initZopVersion3", handle);
   }
   return rc;
@@ -110,9 +101,7 @@ ZOP_RC zop_remote_gui_init(ZOP_HANDLE handle, const VEM_UC* option_text, i32 deb
 
   // The host, and the command that the system calls back with, may hold a router's password.
   const SecretCall secret(handle);
-  VEM_UC* exception;
-  const ZOP_RC rc = ZopCallReceiveU(handle, u"SYSTEM_ZOP_VERSION_3_INIT", importing, nullptr,
-                                    nullptr, &exception);
+  const ZOP_RC rc = zop_logon_ping(handle, u"SYSTEM_ZOP_VERSION_3_INIT", importing);
   if (ZopCntl* connection = zop_get_cntl(handle); connection && rc == ZOP_OK) {
     connection->remote_front_end = true;
   }

@@ -1,17 +1,17 @@
 #include "api/logon_check.h"
 
+#include "api/library_calls.h"
 #include "api/listening.h"
 #include "api/password_change.h"
-#include "call/error_reports.h"
+#include "call/api_entry.h"
 #include "core/connection_ending.h"
 #include "core/connection_memory.h"
+#include "core/connection_options.h"
 #include "core/last_error.h"
 #include "core/trace_files.h"
 #include "gateway/gateway_connection_driver.h"
 #include "tables/platform_description.h"
-#include "zop/client.h"
 #include "zop/logon.h"
-#include "zop/server.h"
 
 namespace {
 
@@ -26,6 +26,18 @@ void explain_message_number(ZOP_ERROR_INFO_EX& error) {
              number, number + 2);
 }
 
+// What a system tells of itself.
+struct SystemInfo {
+  ZOP_RC ask(ZOP_HANDLE handle) {
+    const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"ZOPSI_EXPORT", ZOPTYPE_CHAR, text),
+                                       ZOP_PARAM_END};
+    return zop_logon_ping(handle, u"ZOP_SYSTEM_INFO", nullptr, exporting);
+  }
+  TextView operator[](SystemInfoField at) const { return {text + at.offset, at.length}; }
+
+  VEM_UC text[kSystemInfoLength] = {};
+};
+
 // Each step answers false with the error filled. A call that fails may free the connection, so no
 // step touches it after that.
 class LogonCheck {
@@ -37,8 +49,9 @@ class LogonCheck {
     const VEM_UC kind = connection_.partner.kind[0];
     const bool checks = params_.lcheck == u'1';
     if (kind == u'3' && has_new_password() && !change_to_new_password()) return false;
-    if (checks && (kind == u'3' || kind == u'F') && !(prove_logon() && renew_password())) {
-      return false;
+    if (kind == u'3' || kind == u'F') {
+      if (checks && !prove_logon()) return false;
+      if (!renew_password()) return false;  // a front end's set-up may have proved the logon
     }
     LogonData& logon = connection_.logon;
     if (text_of(logon.client) == kNoClient) set_text(logon.client, u"   ");
@@ -54,19 +67,16 @@ class LogonCheck {
     return false;
   }
 
-  bool give_up_waiting(const VEM_UC* step) {
-    ZOP_TRACE(handle_, u"\n >>> Timeout during %s check\n", step);
-    zop_fill_error(error_, ZOP_ERROR_LOGON_FAILURE, u"Timeout");
-    return false;
-  }
-
-  ZOP_RC call(const VEM_UC* function, const ZOP_PARAMETER* exporting, bool* timed_out) {
-    VEM_UC* exception;
-    return zop_logon_ping(handle_, function, nullptr, exporting, nullptr, &exception, timed_out);
-  }
-
-  bool change_password(const VEM_UC* password) {
-    if (zop_changepass(&connection_, handle_, params_.user, params_.passwd, password) != ZOP_OK) {
+  // To what the next logon will send, or it would lock the user out.
+  bool change_password(const VEM_UC* wanted) {
+    if (wanted[0] == u' ') {
+      zop_set_message_quiet(u"A new password must not begin with a blank");
+      return false;
+    }
+    Wiped<VEM_UC[9]> password;
+    zop_copy_trimmed_field(*password, wanted, 8, params_.toupper == u'0');
+    const LogonData& logon = connection_.logon;
+    if (zop_changepass(&connection_, handle_, logon.user, logon.password, *password) != ZOP_OK) {
       return false;
     }
     connection_.logon.password_state_known = true;
@@ -82,9 +92,7 @@ class LogonCheck {
 
   bool prove_logon() {
     ZOP_TRACE(handle_, u"\n >>> Logon check: calling ZOPPING \n");
-    bool timed_out;
-    if (call(kLogonPing, nullptr, &timed_out) == ZOP_OK) return true;
-    return timed_out ? give_up_waiting(u"logon") : refuse_logon();
+    return zop_logon_ping(handle_, kLogonPing) == ZOP_OK || refuse_logon();
   }
 
   // Asks the program for a new password, if the partner demands one.
@@ -122,18 +130,14 @@ class LogonCheck {
     ZOP_TRACE(
         handle_,
         u" >>> Logon check is on, but Y5 release is still unknown: calling ZOP_SYSTEM_INFO\n");
-    VEM_UC system[kSystemInfoLength] = {};
-    const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"ZOPSI_EXPORT", ZOPTYPE_CHAR, system),
-                                       ZOP_PARAM_END};
-    bool timed_out;
-    if (call(u"ZOP_SYSTEM_INFO", exporting, &timed_out) != ZOP_OK) {
-      if (timed_out) return give_up_waiting(u"release");
+    SystemInfo system;
+    if (const ZOP_RC rc = system.ask(handle_)) {
+      if (rc == ZOP_CANCELED) return refuse_logon();
       ZopLastErrorExU(&error_);
       return false;
     }
-    const auto field = [&](SystemInfoField at) { return TextView(system + at.offset, at.length); };
-    set_text(connection_.partner.release, field(kInfoRelease));
-    set_text(connection_.partner.kernel_release, field(kInfoKernelRelease));
+    set_text(connection_.partner.release, system[kInfoRelease]);
+    set_text(connection_.partner.kernel_release, system[kInfoKernelRelease]);
     return true;
   }
 
@@ -162,14 +166,30 @@ void zop_take_logon_error(ZOP_ERROR_INFO_EX* error) {
 }
 
 ZOP_RC zop_logon_ping(ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* importing,
-                      const ZOP_PARAMETER* exporting, ZOP_TABLE* tables, VEM_UC** exception,
-                      bool* timed_out) {
-  *timed_out = false;
-  if (const ZOP_RC rc = ZopCallU(handle, function, importing, tables)) return rc;
+                      const ZOP_PARAMETER* exporting, VEM_UC** exception) {
+  VEM_UC* unasked;
+  if (!exception) exception = &unasked;
+  if (const ZOP_RC rc = ZopCallU(handle, function, importing, nullptr)) return rc;
   const ZOP_RC rc = zop_wait_for_reply(handle, i64{zop_settings.logon_timeout_s} * 1000);
-  if (rc == ZOP_OK) return ZopReceiveU(handle, exporting, tables, exception);
-  *timed_out = rc == ZOP_TIMEOUT;
-  return *timed_out ? ZOP_CANCELED : rc;
+  if (rc == ZOP_OK) return ZopReceiveU(handle, exporting, nullptr, exception);
+  if (rc != ZOP_TIMEOUT) return rc;
+  ZOP_TRACE(handle, u"\n >>> Timeout during %s check\n", exporting ? u"release" : u"logon");
+  // Or the next call would take the late answer for its own.
+  zop_close_after_failure(zop_connection_ref(handle));
+  zop_set_message_quiet(u"Timeout");
+  return ZOP_CANCELED;
+}
+
+bool zop_ask_earlier_system(ZOP_HANDLE handle) {
+  ZopCntl* const connection = zop_get_cntl(handle);
+  if (!connection || connection->type != kTypeGateway || connection->partner.kind[0] != u'2') {
+    return true;
+  }
+  SystemInfo system;
+  if (system.ask(handle) != ZOP_OK) return false;
+  set_text(connection->partner.system_id, system[kInfoProgramKind]);
+  set_text(connection->partner.release, system[kInfoRelease]);
+  return true;
 }
 
 i32 zop_openex_logon_check(ZOP_HANDLE handle, const ZopConnectParams* params,

@@ -31,6 +31,16 @@ class LogonCheck : public OpenTest {
     });
   }
 
+  std::size_t changes_asked_for() const {
+    return std::ranges::count(calls, kChange, &stand_in::Call::function);
+  }
+  // Of the last change of a password.
+  std::string parameter(const char* name) {
+    const auto change =
+        std::ranges::find(calls.rbegin(), calls.rend(), kChange, &stand_in::Call::function);
+    return change != calls.rend() ? change->decode(change->parameters[name]) : "none";
+  }
+
   // Of an open that must fail and leave nothing behind.
   std::string failure(const std::string& more = "") {
     EXPECT_EQ(open(kSystem + more), 0u);
@@ -82,15 +92,37 @@ TEST_F(LogonCheck, GivesUpAfterItsTime) {
   EXPECT_EQ(zop_settings.logon_timeout_s, 60);
   EXPECT_EQ(ZopSetSystemTimeoutU(5999), 0);
 
-  server_answers = false;
-  EXPECT_EQ(failure(), "103 ZOP_ERROR_LOGON_FAILURE: Timeout");
-  EXPECT_NEAR(now_ns / 1e9, 5, 0.011);
-  EXPECT_EQ(failure("USE_DIRODI=1"), "103 ZOP_ERROR_LOGON_FAILURE: Timeout");
-
-  functions["ZOP_SYSTEM_INFO"] = [&](auto&) { return server_answers = false, stand_in::Reply(); };
-  server_answers = true;
-  EXPECT_EQ(failure("TRACE=1"), "103 ZOP_ERROR_LOGON_FAILURE: Timeout");
+  const std::pair<const char*, std::string> silences[] = {
+      {"ZOPPING", ""},
+      {"ZOP_SYSTEM_INFO", "TRACE=1"},
+      {"ZOP_SYSTEM_INFO", "TYPE=2 DEST=OLD GWHOST=g GWSERV=3300"},
+      {"ZOP_PING", "NEWPASS=new"},
+      {kChange, "NEWPASS=new"},
+      {"ZOPPING", "USE_DIRODI=1"},
+      {"SYSTEM_ZOP_VERSION_3_INIT", "USE_DIRODI=1"},
+  };
+  for (const auto& [function, more] : silences) {
+    SCOPED_TRACE(function + (" " + more));
+    const auto answering = std::exchange(
+        functions[function], [&](auto&) { return server_answers = false, stand_in::Reply(); });
+    now_ns = 0;
+    EXPECT_EQ(failure(more), "103 ZOP_ERROR_LOGON_FAILURE: Timeout");
+    EXPECT_NEAR(now_ns / 1e9, 5, 0.011);
+    functions[function] = answering;
+    server_answers = true;
+  }
   EXPECT_TRUE(contains(trace_file(), ">>> Timeout during release check"));
+}
+
+TEST_F(LogonCheck, AsksAnEarlierSystemWhoItIs) {
+  std::string record(200, ' ');
+  record.replace(111, 4, "50F1");
+  stand_in::Reply reply;
+  reply.parameters["ZOPSI_EXPORT"] = Bytes(record.begin(), record.end());
+  serve("ZOP_SYSTEM_INFO", reply);
+  const ZOP_HANDLE handle = open("TYPE=2 DEST=OLD GWHOST=g GWSERV=3300" + kLogon);
+  EXPECT_EQ(called(), "ZOP_SYSTEM_INFO");
+  EXPECT_EQ(shown(block_of(handle).partner.release), "50F1");
 }
 
 TEST_F(LogonCheck, TellsWhyItWasRefused) {
@@ -107,12 +139,30 @@ TEST_F(LogonCheck, TellsWhyItWasRefused) {
 TEST_F(LogonCheck, ChangesThePasswordFirst) {
   const ZOP_HANDLE handle = open(kSystem + "NEWPASS=better");
   ASSERT_EQ(called(), std::string("ZOP_PING ") + kChange + " ZOPPING");
-  EXPECT_EQ(calls[1].decode(calls[1].parameters["NEW_PASSWORD"]), "better");
+  EXPECT_EQ(parameter("NEW_PASSWORD"), "BETTER");
   EXPECT_EQ(block_of(handle).logon.password_state, -2);
   ZopCloseU(handle);
 
   serve(kChange, raising("TOO_SIMPLE"));
   EXPECT_EQ(failure("NEWPASS=123"), "105 TOO_SIMPLE: TOO_SIMPLE");
+}
+
+TEST_F(LogonCheck, ANewPasswordIsTheOneThatTheNextLogonSends) {
+  for (const auto& [more, old, changed] :
+       {std::tuple("", "SECRET", "BETTER"), {"TOUPPER=0 ", "secret", "better"}}) {
+    const ZOP_HANDLE handle = open(kSystem + more + "NEWPASS=\"better  \"");
+    ASSERT_NE(handle, 0u);
+    EXPECT_EQ(parameter("PASSWORD"), old);
+    EXPECT_EQ(parameter("NEW_PASSWORD"), changed);
+    ZopCloseU(handle);
+  }
+  const std::size_t changes = changes_asked_for();
+  const std::string refusal =
+      "103 ZOP_ERROR_LOGON_FAILURE: A new password must not begin with a blank";
+  EXPECT_EQ(failure("NEWPASS=\" better\""), refusal);
+  demand_new_password(u" better");
+  EXPECT_EQ(failure(), refusal);
+  EXPECT_EQ(changes_asked_for(), changes);
 }
 
 TEST_F(LogonCheck, AsksTheProgramForADemandedPassword) {
@@ -126,8 +176,11 @@ TEST_F(LogonCheck, AsksTheProgramForADemandedPassword) {
   EXPECT_EQ(block_of(open(kSystem)).logon.password_state, 1);
   demand_new_password(u"fillsall9");
   serve(kChange);
-  EXPECT_EQ(block_of(open(kSystem)).logon.password_state, -2);
-  EXPECT_EQ(calls.back().decode(calls.back().parameters["NEW_PASSWORD"]), "fillsall");
+  for (const char* more : {"", "USE_DIRODI=1"}) {
+    EXPECT_EQ(block_of(open(kSystem + more)).logon.password_state, -2);
+    EXPECT_EQ(parameter("NEW_PASSWORD"), "FILLSALL");
+    calls.clear();
+  }
 }
 
 using LogonValues = OpenTest;

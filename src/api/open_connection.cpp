@@ -9,6 +9,7 @@
 #include "api/front_end_route.h"
 #include "api/front_end_setup.h"
 #include "api/ini_destinations.h"
+#include "api/logon_check.h"
 #include "api/open_modes.h"
 #include "api/partner_names.h"
 #include "api/structure_installation.h"
@@ -195,7 +196,7 @@ bool sign_on(ZOP_HANDLE handle, const ZopTrustedLogon* trusted, ZopConnectParams
                                request.extras.xml_options)) {
     throw std::bad_alloc();
   }
-  return zop_connect_signon(handle, kSignOnOfOpen) == ZOPIO_OK;
+  return zop_connect_signon(handle, kSignOnOfOpen) == ZOPIO_OK && zop_ask_earlier_system(handle);
 }
 
 bool set_up_front_end(ZOP_HANDLE handle, i32 trace, ZopConnectParams* params,

@@ -1,6 +1,7 @@
 #include "api/password_change.h"
 
 #include "api/library_calls.h"
+#include "api/logon_check.h"
 #include "core/trace_files.h"
 #include "zop/attributes.h"
 #include "zop/logon.h"
@@ -13,7 +14,7 @@ constinit SharedValue<ZOP_ON_PASSWORD> registered_changer;
 ZOP_RC call(ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* importing) {
   const bool traced = zop_is_trace_on(handle);
   VEM_UC* exception = nullptr;
-  const ZOP_RC rc = ZopCallReceiveU(handle, function, importing, nullptr, nullptr, &exception);
+  const ZOP_RC rc = zop_logon_ping(handle, function, importing, nullptr, &exception);
   if (rc == ZOP_OK || !traced) return rc;
   if (rc == ZOP_EXCEPTION && exception != nullptr) {
     zop_trace_printf(u"\nException '%s' by %s occured in %s [%u]\n\n", exception, function,

@@ -13,7 +13,6 @@
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
 #include "tables/platform_description.h"
-#include "zop/zop.h"
 
 namespace {
 
@@ -148,23 +147,6 @@ IoCode put_client_and_language(const ZopCntl& connection) {
   return put_text(handle, kIdLanguage, text_of(logon.language));
 }
 
-// Such a partner does not say by itself who it is.
-IoCode ask_old_partner(ZopCntl& connection) {
-  const ConnectionRef ref = ConnectionRef::of(connection);
-  constexpr TextView kName = u"ZOPSI_EXPORT";
-  VEM_UC system[kSystemInfoLength];
-  set_padded(system, u"");
-  ZOP_PARAMETER exporting[] = {{kName.data(), units_in(kName), ZOPTYPE_CHAR, sizeof system, system},
-                               {}};
-  VEM_UC* exception = nullptr;
-  const ZOP_RC rc =
-      ZopCallReceiveU(ref.handle, u"ZOP_SYSTEM_INFO", nullptr, exporting, nullptr, &exception);
-  if (rc != ZOP_OK || !ref.get()) return ZOPIO_ERROR_SYSERROR;
-  set_text(connection.partner.system_id, field_of(system, kInfoProgramKind));
-  set_text(connection.partner.release, field_of(system, kInfoRelease));
-  return ZOPIO_OK;
-}
-
 }  // namespace
 
 bool zop_sends_uuid(const ZopCntl& connection) {
@@ -273,13 +255,8 @@ IoCode zop_connect_signon(ZOP_HANDLE handle, u32 mode) {
   if (const IoCode failure = put_byte(handle, kIdPartnerFlag, !connection->switches[2])) {
     return failure;
   }
-  if (connection->xml_options != 0) {
-    if (const IoCode failure = put_byte(handle, kIdXmlOptions, connection->xml_options)) {
-      return failure;
-    }
-  }
-  const bool is_old = connection->type == kTypeGateway && connection->partner.kind[0] == u'2';
-  return is_old ? ask_old_partner(*connection) : ZOPIO_OK;
+  const u8 xml_options = connection->xml_options;
+  return xml_options != 0 ? put_byte(handle, kIdXmlOptions, xml_options) : ZOPIO_OK;
 }
 
 IoCode zop_put_once(ZopCntl& connection, u16 id, OwnedText& credential) {

@@ -25,8 +25,7 @@ IoCode zop_put_front_end_code_page(ZOP_HANDLE handle, const CodePage& page);
 bool zop_is_wide_area(const ZopCntl& connection);
 
 // The logon data, which leaves with the next message. A ticket, an identity or a certificate is
-// sent once and then freed. The opens pass mode 1. A partner of kind '2' is asked for its system
-// information at once; ZOPIO_ERROR_SYSERROR when that fails.
+// sent once and then freed. The opens pass mode 1.
 IoCode zop_connect_signon(ZOP_HANDLE handle, u32 mode);
 
 // Writes one of the connection's credentials and frees it, whatever the write gives.

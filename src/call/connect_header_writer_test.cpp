@@ -1,7 +1,6 @@
 #include "call/connect_header_writer.h"
 
 #include "call/call_hooks.h"
-#include "call/receive_reply.h"
 #include "call/test_written_messages.h"
 #include "core/connection_memory.h"
 #include "core/container_writer.h"
@@ -99,19 +98,6 @@ TEST_F(ConnectHeaderWriter, AFrontEndGetsTheProtocolHeaderWithEveryReply) {
   ZopCallCtx back;
   ASSERT_EQ(ZopBackNew(&back, &kNoCallOps, handle, kCallOrdinary, kDetailPlain), ZOPIO_OK);
   EXPECT_EQ(ids_of(sent()), (Ids{kIdProtocolHeader, kIdHandshake, kIdUnicodeHeader, kIdReply}));
-}
-
-TEST_F(ConnectHeaderWriter, AnOldPartnerIsAskedWhoItIs) {
-  zop_install_receive_handlers();
-  std::u16string system(kSystemInfoLength, u' ');
-  system.replace(kInfoProgramKind.offset, 8, u"ABCDEFGH").replace(kInfoRelease.offset, 4, u"50F1");
-  transport.serve(container(kIdReply) + container(kIdParameterName, bytes_of(u"ZOPSI_EXPORT")) +
-                  container(kIdValue, bytes_of(system)) + container(kIdEnd));
-  set_text(connection().partner.kind, u"2");
-  ASSERT_EQ(zop_connect_signon(handle, 1), ZOPIO_OK);
-  EXPECT_EQ(text_of(connection().partner.system_id), u"ABCDEFGH");
-  EXPECT_EQ(text_of(connection().partner.release), u"50F1");
-  EXPECT_EQ(zop_connect_signon(handle, 1), ZOPIO_ERROR_SYSERROR);  // it has gone
 }
 
 TEST_F(ConnectHeaderWriter, ATicketIsFreedAlsoWhenItCannotBeSent) {
