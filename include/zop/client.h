@@ -133,7 +133,11 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  *     [Database]
  *     Item1=00
  *     [Client]
- *     Item1=001 */
+ *     Item1=001
+ *
+ * Whoever changes such a file while programs run writes a new one, and renames it to the old name:
+ * nobody then finds half of it, or none. Name vemlogon.ini by $VEMLOGON_INI_FILE: while one of its
+ * other places lacks it, an entry of the same name in the next place counts. */
 
 /* Calls a function and waits for its reply. Without a place for the exception, an exception closes
  * the connection.

@@ -1,7 +1,6 @@
 #include "api/ini_lines.h"
 
-#include <cerrno>
-
+#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/record_texts.h"
 #include "text/utf8_streams.h"
@@ -27,15 +26,8 @@ bool skip_rest_of_line(std::FILE* file) {
 }  // namespace
 
 bool IniLines::open(const VEM_UC* path) {
-  file_.reset(fopenU(path, u"r"));
-  if (!file_) return false;
-  // A directory can be opened, but not read.
-  std::ungetc(std::getc(file_.get()), file_.get());
-  if (!std::ferror(file_.get())) return true;
-  const int reason = errno;
-  file_.reset();
-  errno = reason;
-  return false;
+  file_.reset(platform::settled_copy(fopenU(path, u"r")));
+  return file_ != nullptr;
 }
 
 VEM_UC* IniLines::next() {

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <memory>
 
+#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/system_names.h"
 #include "text/text_case.h"
@@ -14,17 +15,14 @@ namespace {
 using Text = std::u16string_view;
 
 std::u16string file_text(const VEM_UC* path, int* error) {
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(path, u"rb"), std::fclose);
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
+      platform::settled_copy(fopenU(path, u"rb")), std::fclose);
   *error = file ? 0 : errno;
   if (!file) return {};
   std::string bytes;
   char block[4096];
   while (const std::size_t n = std::fread(block, 1, sizeof block, file.get())) {
     bytes.append(block, n);
-  }
-  if (std::ferror(file.get())) {
-    *error = errno;
-    return {};
   }
   return text_from_system(bytes);
 }

@@ -9,6 +9,7 @@
 #include "gateway/cpic_texts.h"
 #include "gateway/network_text_fields.h"
 #include "gateway/program_arguments.h"
+#include "platform/files.h"
 #include "platform/lock.h"
 #include "text/c_runtime_text16.h"
 #include "text/digits.h"
@@ -256,7 +257,7 @@ bool open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
   if (name == nullptr) name = environment_text(u"SIDE_INFO");
   if (name == nullptr) name = u"sideinfo";
   copy_text(open_file_name, u16string_view(name).substr(0, std::size(open_file_name) - 1));
-  open_file = fopenU(name, u"r");
+  open_file = platform::settled_copy(fopenU(name, u"r"));
   if (open_file == nullptr) {
     ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s", C_NO_SIDE_INFO,
               nullptr, u"fopen", errno, open_file_name);

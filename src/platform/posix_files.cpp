@@ -9,10 +9,27 @@
 #include <new>
 #include <string>
 
+#include "platform/clocks.h"
 #include "platform/errors.h"
 #include "platform/files.h"
 
 namespace platform {
+namespace {
+
+bool read_all(std::FILE* file, std::string& bytes) {
+  bytes.clear();
+  char block[4096];
+  while (const std::size_t n = std::fread(block, 1, sizeof block, file)) bytes.append(block, n);
+  return std::ferror(file) == 0;
+}
+
+bool has_changed_since(std::FILE* file, i64 time_ns) {
+  struct stat status;
+  return fstat(fileno(file), &status) == 0 && S_ISREG(status.st_mode) &&
+         status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec >= time_ns;
+}
+
+}  // namespace
 
 std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream) {
   const bool standard = old_stream == stdin || old_stream == stdout || old_stream == stderr;
@@ -22,6 +39,37 @@ std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream) 
       old_stream == nullptr ? std::fopen(path, own_mode) : std::freopen(path, own_mode, old_stream);
   if (stream == nullptr) errno = runtime_error(errno);
   return stream;
+}
+
+std::FILE* settled_copy(std::FILE* file) try {
+  constexpr int kMostReadings = 20;
+  constexpr i64 kPauseUs = 5'000;
+  constexpr i64 kLatelyNs = 20'000'000;  // some file systems count in steps of 10 ms
+  if (file == nullptr) return nullptr;
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> original(file, std::fclose);
+  std::string bytes, earlier;
+  for (int reading = 1;; ++reading) {
+    const i64 start = wall_clock_ns();
+    if (!read_all(file, bytes)) {
+      errno = runtime_error(errno);
+      return nullptr;
+    }
+    const bool is_confirmed = reading > 1 && bytes == earlier;
+    if (is_confirmed || reading == kMostReadings || !has_changed_since(file, start - kLatelyNs)) {
+      break;
+    }
+    bytes.swap(earlier);
+    sleep_us(kPauseUs);
+    std::rewind(file);
+  }
+  std::FILE* const copy = fmemopen(nullptr, bytes.size() + 1, "w+");
+  if (copy == nullptr) return nullptr;
+  std::fwrite(bytes.data(), 1, bytes.size(), copy);
+  std::rewind(copy);
+  return copy;
+} catch (const std::bad_alloc&) {
+  errno = ENOMEM;
+  return nullptr;
 }
 
 int open_descriptor(const char* path, int flags, int permissions) {

@@ -30,6 +30,32 @@ TEST(Files, OnlyStandardStreamsReachChildPrograms) {
   EXPECT_EQ(copied, "word");
 }
 
+TEST(Files, AFileIsReadWholeThoughItIsBeingRewritten) {
+  static std::string path;
+  static int pauses = 0;
+  const TestFolder folder;
+  path = folder.path / "a.ini";
+  const auto read = [] {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> copy(
+        platform::settled_copy(std::fopen(path.c_str(), "r")), std::fclose);
+    char text[100] = {};
+    return std::string(text, std::fread(text, 1, sizeof text, copy.get()));
+  };
+  platform::services.sleep_until_ns = [](i64) {
+    if (++pauses == 1) std::ofstream(path, std::ios::app) << "QAP_MODE=1\n";
+  };
+  std::ofstream(path) << "DEST=D\n";
+  EXPECT_EQ(read(), "DEST=D\nQAP_MODE=1\n");
+  EXPECT_EQ(pauses, 2);
+
+  std::filesystem::last_write_time(
+      path, std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1));
+  EXPECT_EQ(read(), "DEST=D\nQAP_MODE=1\n");
+  EXPECT_EQ(pauses, 2);
+  EXPECT_EQ(platform::settled_copy(std::fopen("/", "r")), nullptr);
+  EXPECT_EQ(errno, EISDIR);
+}
+
 TEST(Platform, AnswersACodeWithoutMemory) {
   const auto directory = []() -> i64 {
     std::vector<std::string> names;
