@@ -202,12 +202,8 @@ inline Ending serve(ZOP_HANDLE connection, int most = INT32_MAX) {
   while (connection != 0 && ending.calls < most && !(ending.rc = ZopDispatchU(connection))) {
     ++ending.calls;
   }
-  // A connection that has failed goes with its error, and the handle may be another's at once.
-  if (ending.rc != ZOP_OK) {
-    ending.error = last_error();
-  } else {
-    ZopCloseU(connection);
-  }
+  if (ending.rc != ZOP_OK) ending.error = last_error();
+  if (connection != 0) ZopCloseU(connection);
   return ending;
 }
 

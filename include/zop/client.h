@@ -25,7 +25,8 @@
  * One thread at a time uses a connection. Whatever takes a connection and answers a ZOP_RC may also
  * answer ZOP_NOT_INITIALIZED, ZOP_NOT_OWNER or ZOP_INVALID_HANDLE, and has then done nothing. A
  * connection that a failure has closed keeps its handle until ZopCloseU, or until the thread asks
- * for its last error (errors.h). ZopCloseU is safe even then, until it opens or accepts another.
+ * for its last error (errors.h). ZopCloseU is safe even then, however late it comes: no other
+ * connection gets the handle before, unless some 300 others have failed since and none was closed.
  */
 #ifndef ZOP_CLIENT_H
 #define ZOP_CLIENT_H

@@ -7,6 +7,7 @@
 #include "core/connection_ending.h"
 #include "core/connection_memory.h"
 #include "core/connection_options.h"
+#include "core/freed_handles.h"
 #include "core/last_error.h"
 #include "core/trace_files.h"
 #include "gateway/gateway_connection_driver.h"
@@ -152,7 +153,9 @@ struct CloseUnlessKept {
   ConnectionRef connection;
   bool kept = false;
   ~CloseUnlessKept() {
-    if (!kept && connection.get()) zopClose(connection.handle, u"zopext", __LINE__);
+    if (kept) return;
+    if (connection.get()) zopClose(connection.handle, u"zopext", __LINE__);
+    zop_end_rest(connection);
   }
 };
 

@@ -97,8 +97,7 @@ class NewConnection {
     ox_zopclose(ref_.handle, u"zop", __LINE__);
     thread->last = reason;
     std::ranges::copy(message, thread->message);
-    thread->failed_handle = ref_.handle;
-    thread->failed_serial = ref_.serial;
+    thread->failed_open = ref_;
   }
 
   ConnectionRef ref_ = {};

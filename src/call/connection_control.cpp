@@ -61,7 +61,7 @@ void ZopCloseU(ZOP_HANDLE connection) {
     throw;
   }
   zop_close_and_free(connection);
-  zop_let_go_of_handle(connection);
+  zop_end_rest(connection);
   // It may hold a router's password, and no front end can ask for it any more.
   ZopThreadGlobals* const thread = zop_get_globals();
   if (thread && thread->last_opened == connection)

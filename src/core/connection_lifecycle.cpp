@@ -52,9 +52,7 @@ ZOP_HANDLE start_connection(ZopThreadGlobals& thread, TextView destination, u32 
     ConnectionRef ref;
     bool succeeded = false;
     ~Attempt() {
-      if (succeeded) return;
-      thread.failed_handle = ref.handle;
-      thread.failed_serial = ref.serial;
+      if (!succeeded) thread.failed_open = ref;
     }
   } attempt = {thread, ConnectionRef::of(*connection)};
   attempt.succeeded = start(*connection);
@@ -239,11 +237,10 @@ void free_connection(ZopCntl& connection, Caller caller) {
     callback(ref.handle, 0, std::exchange(connection.free_argument, nullptr));
   }
   if (!ref.get()) return;
-  zop_hold_back_handle(connection);
   PartnerIdentity& partner = connection.partner;  // whose hosts may be routes with passwords
   zop_wipe(partner.host, sizeof partner.host);
   zop_wipe(partner.tp_host, sizeof partner.tp_host);
-  connection.in_use = false;
+  zop_release_block(connection);
 }
 
 void free_all(Caller caller) {
@@ -353,8 +350,9 @@ ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value) {
 void zop_free_failed_open() {
   ZopThreadGlobals* thread = zop_get_globals();
   if (!thread) return;
-  free_if_there({std::exchange(thread->failed_handle, 0), thread->failed_serial},
-                {kTraceModule, __LINE__});
+  const ConnectionRef failed = std::exchange(thread->failed_open, {});
+  free_if_there(failed, {kTraceModule, __LINE__});
+  zop_end_rest(failed);
 }
 
 void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {

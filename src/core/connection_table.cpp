@@ -36,16 +36,15 @@ u32 last_serial GUARDED_BY(table_lock);
 
 constexpr ZOP_HANDLE first_handle_of(u32 group) { return group << kSlotBits | 1; }
 
-bool is_unused(ZOP_HANDLE handle) {
+bool is_free(ZOP_HANDLE handle) {
   const ZopCntl* block = zop_get_cntl_any(handle);
-  return block && !block->in_use;
+  return block && !block->in_use && !zop_rests(handle);
 }
-bool is_free(ZOP_HANDLE handle) { return is_unused(handle) && !zop_is_held_back(handle); }
 
-// Of those that pass; 0 without one.
-ZOP_HANDLE lowest_handle(bool (*passes)(ZOP_HANDLE)) REQUIRES(table_lock) {
+// 0 without one.
+ZOP_HANDLE lowest_free_handle() REQUIRES(table_lock) {
   for (ZOP_HANDLE handle = 1; handle < first_handle_of(groups_in_use); ++handle) {
-    if (passes(handle)) return handle;
+    if (is_free(handle)) return handle;
   }
   return 0;
 }
@@ -74,10 +73,11 @@ void set_defaults(ZopCntl& connection, const CodePage& own_code_page) {
 // is then refused instead of reaching a stranger's connection.
 ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   const LockGuard guard(table_lock);
+  while (zop_end_longest_rest(kMostResting) != 0) {
+  }
   ZOP_HANDLE handle = is_free(cursor) ? cursor : add_group();
-  if (handle == 0) handle = lowest_handle(is_free);
-  // Hundreds of threads that open nothing can hold back all that are left.
-  if (handle == 0 && groups_in_use == kMaxGroups) handle = lowest_handle(is_unused);
+  if (handle == 0) handle = lowest_free_handle();
+  if (handle == 0) handle = zop_end_longest_rest(0);
   ZopCntl* const block = zop_get_cntl_any(handle);
   if (!block) return 0;
 
@@ -90,7 +90,7 @@ ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   set_defaults(connection, own_code_page);
   connection.in_use = true;
 
-  cursor = is_free(handle + 1) ? handle + 1 : lowest_handle(is_free);
+  cursor = is_free(handle + 1) ? handle + 1 : lowest_free_handle();
   return handle;
 }
 
@@ -147,7 +147,6 @@ ZOP_HANDLE open_new() {
   const bool timed = zop_settings.trace_time == 1;
   if (timed) zop_error_printf(0, u"-> open_new\n");
   zop_handle_table_init();
-  zop_let_go_of_handles();
   CodePage own_code_page;
   GetCodePage(kPageDefault, own_code_page.data());
   const ZOP_HANDLE handle = take_block(ThrGetCurrentId(), own_code_page);

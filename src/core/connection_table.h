@@ -43,21 +43,13 @@ inline ZopDriverBlock* zop_get_drvblock(ZOP_HANDLE handle) {
   return connection ? &connection->driver : nullptr;
 }
 
-// One connection, as opposed to its handle, which a later one may get. Hold one across whatever may
-// free the connection: a driver, a handler of the program, the printing of an error.
-struct ConnectionRef {
-  ZOP_HANDLE handle;
-  u32 serial;
-
-  static ConnectionRef of(const ZopCntl& connection) {
-    return {connection.handle, connection.serial};
-  }
-  // Null once it has been freed.
-  ZopCntl* get() const {
-    ZopCntl* connection = zop_get_cntl(handle);
-    return connection && connection->serial == serial ? connection : nullptr;
-  }
-};
+inline ConnectionRef ConnectionRef::of(const ZopCntl& connection) {
+  return {connection.handle, connection.serial};
+}
+inline ZopCntl* ConnectionRef::get() const {
+  ZopCntl* connection = zop_get_cntl(handle);
+  return connection && connection->serial == serial ? connection : nullptr;
+}
 
 // ---- Who may use a handle --------------------------------------------------------------------
 // With ZOP_OWNER_CHECK only the thread that opened it. Otherwise any thread, one at a time, and the

@@ -18,15 +18,20 @@ Handles take(u32 count) {
   std::ranges::generate(handles, open_new);
   return handles;
 }
+// As the library does by itself, and as ZopCloseU does.
 void give_back(ZOP_HANDLE handle) { ox_zopfree(handle, u"test", __LINE__); }
+void close(ZOP_HANDLE handle) {
+  give_back(handle);
+  zop_end_rest(handle);
+}
 
-TEST_F(ConnectionTable, HandlesAscendAndAFreedOneRests) {
+TEST_F(ConnectionTable, HandlesAscendAndAClosedOneIsGivenLater) {
   EXPECT_EQ(take(3), (Handles{1, 2, 3}));
-  give_back(2);
+  close(2);
   EXPECT_EQ(take(2), (Handles{4, 5}));
   EXPECT_EQ(take(25).back(), 30u);
   EXPECT_EQ(open_new(), 2u);
-  give_back(5);
+  close(5);
   EXPECT_EQ(open_new(), 33u);
   EXPECT_EQ(take(29).back(), 62u);
   EXPECT_EQ(take(2), (Handles{5, 65}));
@@ -38,47 +43,37 @@ bool goes_to_others(ZOP_HANDLE handle) {
   std::jthread([&] {
     const Handles opened = take(60);
     found = std::ranges::find(opened, handle) != opened.end();
-    std::ranges::for_each(opened, give_back);
+    std::ranges::for_each(opened, close);
   }).join();
   return found;
 }
 
-TEST_F(ConnectionTable, AFreedHandleIsHeldBackUntilItsThreadHasDoneWithIt) {
-  const Handles handles = take(3);
+TEST_F(ConnectionTable, AFreedHandleRestsUntilTheProgramClosesIt) {
+  Handles handles = take(2);
+  std::jthread([&] { handles.push_back(open_new()); }).join();
+  std::jthread([&] { std::ranges::for_each(handles, give_back); }).join();
+  open_new();
+  for (const ZOP_HANDLE handle : handles) {
+    EXPECT_FALSE(goes_to_others(handle));
+    zop_end_rest(handle);
+    EXPECT_TRUE(goes_to_others(handle));
+  }
+}
+
+// Else a program that never closes what has failed would use them all up.
+TEST_F(ConnectionTable, OfManyFreedHandlesOnlyTheLastRest) {
+  const Handles handles = take(301);
   std::ranges::for_each(handles, give_back);
-  EXPECT_FALSE(goes_to_others(handles[0]));
-  zop_let_go_of_handle(handles[0]);
   EXPECT_TRUE(goes_to_others(handles[0]));
   EXPECT_FALSE(goes_to_others(handles[1]));
-  open_new();
-  EXPECT_TRUE(goes_to_others(handles[1]));
-
-  ZOP_HANDLE left_behind;
-  std::jthread([&] {
-    give_back(left_behind = open_new());
-    EXPECT_FALSE(goes_to_others(left_behind));
-  }).join();
-  EXPECT_TRUE(goes_to_others(left_behind));
 }
 
-// Else one that works on others' connections would use them all up.
-TEST_F(ConnectionTable, AThreadThatNeverOpensHoldsOnlyTheLastFreedHandlesBack) {
-  const Handles handles = take(101);
-  std::jthread([&] {
-    std::ranges::for_each(handles, give_back);
-    EXPECT_TRUE(goes_to_others(handles[0]));
-    EXPECT_FALSE(goes_to_others(handles[1]));
-  }).join();
-}
-
-TEST_F(ConnectionTable, HandlesThatAreHeldBackAreGivenBeforeAnOpenFails) {
+TEST_F(ConnectionTable, HandlesThatRestAreGivenBeforeAnOpenFails) {
   const Handles all = take(connection_table::kMaxGroups * connection_table::kSlots);
   EXPECT_EQ(open_new(), 0u);
-  std::jthread([&] {
-    give_back(all[7]);
-    give_back(all[4711]);
-    std::jthread([&] { EXPECT_EQ(take(3), (Handles{all[7], all[4711], 0})); }).join();
-  }).join();
+  give_back(all[4711]);
+  give_back(all[7]);
+  EXPECT_EQ(take(3), (Handles{all[4711], all[7], 0}));
 }
 
 TEST_F(ConnectionTable, InventedHandlesHaveNoBlock) {
@@ -199,7 +194,7 @@ TEST_F(ConnectionTable, ARestoredStateGivesAFreedHandleAgain) {
   zop_handle_table_restore(&state);
   EXPECT_EQ(open_new(), 5u);
   give_back(2);
-  zop_let_go_of_handle(2);
+  zop_end_rest(2);
   zop_handle_table_restore(&state);
   EXPECT_EQ(open_new(), 2u);
 }

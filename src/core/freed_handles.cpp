@@ -1,65 +1,65 @@
 #include "core/freed_handles.h"
 
 #include <algorithm>
-#include <array>
-#include <atomic>
-#include <utility>
+#include <span>
 
-#include "core/thread_block.h"
+#include "platform/lock.h"
 
 namespace {
 
-constexpr u32 kMostHandles = connection_table::kMaxGroups << connection_table::kSlotBits;
-constinit std::array<std::atomic<bool>, kMostHandles> held_back = {};
+using platform::LockGuard;
 
-struct HeldHandle {
-  ZOP_HANDLE handle;  // 0: none
-  u32 functions;      // of its connection, which have not returned
+struct RestingHandle {
+  ConnectionRef connection;
+  u32 functions;  // at work on its calls, which have not returned
 };
-struct OwnHandles {
-  std::array<HeldHandle, 100> handles;
-  u32 next;  // makes way when there is no room
-  bool any;
-};
-thread_local constinit OwnHandles own = {};
 
-void let_go(HeldHandle& held) { held_back[std::exchange(held, {}).handle] = false; }
+constinit platform::Lock lock = {};
+// The first has rested longest. There is room for all handles, as a closed one rests for a moment
+// too, and wakes none.
+constinit RestingHandle resting[connection_table::kMaxGroups * connection_table::kSlots] GUARDED_BY(
+    lock) = {};
+constinit u32 count GUARDED_BY(lock) = 0;
 
-HeldHandle& make_room() {
-  const auto free = std::ranges::find(own.handles, 0u, &HeldHandle::handle);
-  if (free != own.handles.end()) return *free;
-  HeldHandle& oldest = own.handles[own.next];
-  own.next = (own.next + 1) % own.handles.size();
-  let_go(oldest);
-  return oldest;
+std::span<RestingHandle> all_resting() REQUIRES(lock) { return {resting, count}; }
+
+template <class Matches>
+void end_rest_of(Matches matches) {
+  const LockGuard guard(lock);
+  count -= static_cast<u32>(std::ranges::remove_if(all_resting(), matches).size());
 }
 
 }  // namespace
 
-void zop_hold_back_handle(const ZopCntl& connection) {
-  if (!zop_get_globals()) return;  // whose end lets go of them
-  make_room() = {connection.handle, connection.calls.functions};
-  held_back[connection.handle] = true;
-  own.any = true;
+void zop_release_block(ZopCntl& connection) {
+  const LockGuard guard(lock);
+  resting[count++] = {ConnectionRef::of(connection), connection.calls.functions};
+  connection.in_use = false;
 }
 
-bool zop_is_held_back(ZOP_HANDLE handle) { return held_back[handle]; }
-
-void zop_let_go_of_handle(ZOP_HANDLE handle) {
-  for (HeldHandle& held : own.handles) {
-    if (held.handle == handle && held.functions == 0) let_go(held);
-  }
+bool zop_rests(ZOP_HANDLE handle) {
+  const LockGuard guard(lock);
+  return std::ranges::any_of(
+      all_resting(), [=](const RestingHandle& one) { return one.connection.handle == handle; });
 }
 
-void zop_let_go_of_handles() {
-  if (!std::exchange(own.any, false)) return;
-  for (HeldHandle& held : own.handles) {
-    if (held.functions == 0) let_go(held);
-    own.any |= held.handle != 0;
-  }
+void zop_end_rest(ZOP_HANDLE handle) {
+  end_rest_of([=](const RestingHandle& one) {
+    return one.connection.handle == handle && one.functions == 0;
+  });
 }
 
-void zop_let_go_at_thread_end() { std::ranges::for_each(own.handles, let_go); }
+void zop_end_rest(ConnectionRef connection) {
+  end_rest_of([=](const RestingHandle& one) { return one.connection == connection; });
+}
+
+ZOP_HANDLE zop_end_longest_rest(u32 most) {
+  const LockGuard guard(lock);
+  if (count <= most) return 0;
+  const ZOP_HANDLE handle = resting[0].connection.handle;
+  std::shift_left(resting, resting + count--, 1);
+  return handle;
+}
 
 ServedCall::~ServedCall() {
   if (ZopCntl* const connection = ref_.get()) {
@@ -67,7 +67,8 @@ ServedCall::~ServedCall() {
     connection->calls.functions = std::min(connection->calls.functions, outer_functions_);
     return;
   }
-  for (HeldHandle& held : own.handles) {
-    if (held.handle == ref_.handle) held.functions = outer_functions_;
+  const LockGuard guard(lock);
+  for (RestingHandle& one : all_resting()) {
+    if (one.connection == ref_) one.functions = outer_functions_;
   }
 }

@@ -1,23 +1,25 @@
 // freed_handles.h
-// The handles of connections that the library has freed. The program may not know of that and close
-// them in its turn, so no other connection gets one before the thread that was told of the failure
-// has closed it, opens or accepts anew, or ends. Only a full table gives such a handle earlier.
-//
-// A function may close or lose the connection whose call it serves, and open others. The loop that
-// has dispatched the call still closes that handle, so it is held back at least until the function
-// has returned.
+// The handles of connections that the library has ended. The program learns of that later or never,
+// and closes them in its turn: by then, none may be a stranger's. So such a handle rests until
+// ZopCloseU comes for it. Only when more than kMostResting do so is the one that has rested longest
+// given to another connection.
 #pragma once
 
 #include "core/connection_table.h"
 
-// For the calling thread. It keeps the last 100, as many connections as a process has through
-// gateways unless it asks for more: a thread may never open any itself.
-void zop_hold_back_handle(const ZopCntl& connection);
-bool zop_is_held_back(ZOP_HANDLE handle);
-// Does nothing for a handle that is not held back for the calling thread.
-void zop_let_go_of_handle(ZOP_HANDLE handle);
-void zop_let_go_of_handles();
-void zop_let_go_at_thread_end();
+constexpr u32 kMostResting = 300;
+
+// Gives the block back. Its handle rests.
+void zop_release_block(ZopCntl& connection);
+bool zop_rests(ZOP_HANDLE handle);
+
+// ZopCloseU has come for it. A function may close the connection whose call it serves, or find it
+// lost and close it: the loop that has dispatched the call does so too, and is still awaited.
+void zop_end_rest(ZOP_HANDLE handle);
+// The program does not know the handle, or no longer.
+void zop_end_rest(ConnectionRef connection);
+// The handle that has rested longest, which may now be given; 0 when no more than that many rest.
+ZOP_HANDLE zop_end_longest_rest(u32 most);
 
 // While it lives, the program serves a call of the connection, or judges one.
 class ServedCall {

@@ -102,14 +102,15 @@ TEST_F(LastErrorReport, ALaterConnectionWithTheSameHandleIsLeftAlone) {
   EXPECT_NE(zop_get_cntl(handle), nullptr);
 }
 
-// As the headers' examples do it, while another thread opens connections.
+// As the headers' examples do it, but with a replacement already there, and after many attempts.
 TEST_F(LastErrorReport, ClosingAConnectionThatTheLibraryHasFreedCostsNoStranger) {
   const auto costs_a_stranger = [&](ZOP_HANDLE freed) {
     EXPECT_EQ(zop_get_cntl(freed), nullptr);
+    transport.failures["open"] = ZOPIO_ERROR_SYSERROR;
+    for (int i = 0; i < 301; ++i) transport.open();
+    transport.failures.clear();
     std::vector<ZOP_HANDLE> strangers(60);
-    std::jthread([&] {
-      for (ZOP_HANDLE& stranger : strangers) stranger = transport.open();
-    }).join();
+    for (ZOP_HANDLE& stranger : strangers) stranger = transport.open();
     ZopCloseU(freed);
     return !std::ranges::all_of(strangers, zop_get_cntl);
   };
@@ -118,7 +119,7 @@ TEST_F(LastErrorReport, ClosingAConnectionThatTheLibraryHasFreedCostsNoStranger)
   EXPECT_FALSE(costs_a_stranger(client));
 
   const ZOP_HANDLE server = transport.accept();
-  EXPECT_EQ(ox_zopread(server, nullptr, 1), ZOPIO_ERROR_DEALLOCATED);
+  std::jthread([&] { EXPECT_EQ(ox_zopread(server, nullptr, 1), ZOPIO_ERROR_DEALLOCATED); }).join();
   EXPECT_FALSE(costs_a_stranger(server));
 }
 

@@ -6,6 +6,7 @@
 #include "core/connection_errors.h"
 #include "core/connection_lifecycle.h"
 #include "core/connection_table.h"
+#include "core/freed_handles.h"
 #include "core/hooks.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
@@ -103,10 +104,11 @@ class Playback {
     connection.driver.state = this;
   }
   ~Playback() noexcept(false) {
-    ZopCntl* connection = ref_.get();
-    if (!connection) return;
-    connection->driver.state = nullptr;
-    zopClose(ref_.handle, kModule, __LINE__);
+    if (ZopCntl* connection = ref_.get()) {
+      connection->driver.state = nullptr;
+      zopClose(ref_.handle, kModule, __LINE__);
+    }
+    zop_end_rest(ref_);
   }
   Playback(const Playback&) = delete;
   Playback& operator=(const Playback&) = delete;

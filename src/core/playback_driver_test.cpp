@@ -5,6 +5,7 @@
 #include "core/connection_buffer.h"
 #include "core/connection_ending.h"
 #include "core/container_writer.h"
+#include "core/freed_handles.h"
 #include "core/hooks.h"
 #include "core/receive_loop.h"
 #include "core/test_transport.h"
@@ -125,6 +126,15 @@ TEST_F(PlaybackDriver, LinesThatAreTooShortAreNeitherWrittenNorRead) {
   EXPECT_EQ(replay(kPrefix + 2), ZOP_FAILURE);
   EXPECT_EQ(replay(0xFFFFFFFF), ZOP_FAILURE);
   EXPECT_TRUE(served.empty() && only_the_outer_is_left());
+}
+
+// Their own connections are nothing that a program would close.
+TEST_F(PlaybackDriver, ManyUnitsWakeNoHandleThatRests) {
+  const ZOP_HANDLE lost = transport.open();
+  ox_zopfree(lost, u"test", __LINE__);
+  record(10);
+  for (int i = 0; i < 301; ++i) ASSERT_EQ(replay(), ZOP_OK);
+  EXPECT_TRUE(zop_rests(lost));
 }
 
 TEST_F(PlaybackDriver, AFunctionThatAbortsFailsTheUnitWhereverItsCallEnds) {

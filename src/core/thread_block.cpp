@@ -8,7 +8,6 @@
 
 #include "core/connection_lifecycle.h"
 #include "core/cut_text.h"
-#include "core/freed_handles.h"
 #include "core/trace_files.h"
 #include "platform/lock.h"
 #include "tables/raise.h"
@@ -95,7 +94,6 @@ void zop_globals_destroy(void* /*block*/) {
   ZopThreadGlobals* const block = thread_block::current;
   if (block == nullptr) return;
   zop_free_failed_open();
-  zop_let_go_at_thread_end();
   zop_close_thread_traces(block);
   zop_free_buffers4uc();
   zop_free_import_buffers();

@@ -10,6 +10,19 @@
 #include "zop/callbacks.h"
 #include "zop/open_options.h"
 
+struct ZopCntl;
+
+// One connection, as opposed to its handle, which a later one may get. Hold one across whatever may
+// free the connection: a driver, a handler of the program, the printing of an error.
+struct ConnectionRef {
+  ZOP_HANDLE handle;
+  u32 serial;  // 0 is nobody's
+
+  static ConnectionRef of(const ZopCntl& connection);
+  ZopCntl* get() const;  // null once it has been freed
+  bool operator==(const ConnectionRef&) const = default;
+};
+
 // What failed last, and where. Opening a connection and asking for the last error clear it.
 struct LastError {
   ZOP_HANDLE current_handle;  // the connection the thread worked on last
@@ -59,8 +72,7 @@ struct ConverterCache;
 struct ZopThreadGlobals {
   ThrId thread;
   LastError last;
-  ZOP_HANDLE failed_handle;  // of an open or accept that failed: nobody else knows it
-  u32 failed_serial;
+  ConnectionRef failed_open;  // or accept: nobody else knows it
   VEM_UC message[512];
   ExceptionInfo exception_info;
   VEM_UC error_key[128];  // handed out to the program
