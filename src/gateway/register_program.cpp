@@ -12,6 +12,7 @@
 #include "gateway/cpic_trace.h"
 #include "gateway/gateway_value_names.h"
 #include "gateway/protected_conversation.h"
+#include "network/handle_options.h"
 
 namespace {
 
@@ -310,6 +311,7 @@ u32 connect_entry(const VEM_UC* call, CpicConv* conv, u8 type, const VEM_UC* gwh
     CPIC_LOG(u"S90", call, u"GwIConnect", u"% 2.2d", error);
     ErrTrace(DpTrcHandle);
   } else {
+    NiNoticeSilence(conv->ni_hdl);
     code = remember_gateway(conv, gwhost, gwserv);
     if (code == CM_OK) code = adopt_header_version(conv, version);
   }

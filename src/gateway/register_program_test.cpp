@@ -36,6 +36,25 @@ TEST_F(RegisterProgram, RegistersAndWithdraws) {
   EXPECT_TRUE(peer.at_end());
 }
 
+// Or a server whose gateway has gone without a word would wait for ever.
+TEST_F(RegisterProgram, HasASilentGatewayAskedWhetherItIsStillThere) {
+  const u32 handle = register_orders();
+  const struct {
+    i32 level, option;
+    u32 value;
+  } expected[] = {{SI_SOL_SOCKET, SI_SO_KEEPALIVE, 1},
+                  {SI_IPPROTO_TCP, SI_TCP_KEEPIDLE, 300},
+                  {SI_IPPROTO_TCP, SI_TCP_KEEPINTVL, 60},
+                  {SI_IPPROTO_TCP, SI_TCP_KEEPCNT, 5}};
+  for (const auto& [level, option, value] : expected) {
+    u32 found = 0;
+    u32 unused = 0;
+    EXPECT_EQ(platform::socket_option(static_cast<i32>(handle), level, option, &found, &unused), 0);
+    EXPECT_EQ(found, value) << option;
+  }
+  EXPECT_EQ(VEM_CMUNREGTP(handle, nullptr), 0u);
+}
+
 TEST_F(RegisterProgram, RefusesBadNames) {
   const std::u16string cases[][4] = {
       {u"", u"h", u"s", u"parameter=tpname / value=<NULL>"},

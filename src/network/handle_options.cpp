@@ -88,6 +88,19 @@ SOCKET_OPTION(SO_RcvBuf, u32, SI_SOL_SOCKET, SI_SO_RCVBUF)
 SOCKET_OPTION(IP_MulticastIF, u32, SI_IPPROTO_IP, SI_IP_MULTICAST_IF)
 SOCKET_OPTION(IP_MulticastTTL, u32, SI_IPPROTO_IP, SI_IP_MULTICAST_TTL)
 
+i32 NiNoticeSilence(NiHandle hdl) {
+  constexpr struct {
+    i32 option;
+    u32 value;
+  } kPace[] = {{SI_TCP_KEEPIDLE, 5 * 60}, {SI_TCP_KEEPINTVL, 60}, {SI_TCP_KEEPCNT, 5}};
+  for (const auto& [option, value] : kPace) {
+    const i32 code =
+        NiISetSockOpt(hdl, SI_IPPROTO_TCP, option, &value, nullptr, u"NiNoticeSilence");
+    if (code != 0) return code;
+  }
+  return NiSetSO_KeepAlive(hdl, 1);
+}
+
 i32 NiGetSO_Linger(NiHandle hdl, u8* on, u32* seconds) {
   if (on == nullptr || seconds == nullptr) return NIEINVAL;
   return NiIGetSockOpt(hdl, SI_SOL_SOCKET, SI_SO_LINGER, on, seconds, u"NiGetSO_Linger");

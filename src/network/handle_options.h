@@ -1,10 +1,15 @@
 // handle_options.h
-// No program's call leads here yet.
 // The socket options of a handle.
 #pragma once
 
 #include "network/network_records.h"
 
+// For who may wait without limit: a partner that has been silent for five minutes is asked each
+// minute whether it is still there. After five questions without an answer, or when it no longer
+// knows the connection, that is broken.
+i32 NiNoticeSilence(NiHandle hdl);
+
+// No program's call leads here yet.
 // A get answers NIEINVAL for a null pointer.
 i32 NiGetSO_ReuseAddr(NiHandle hdl, u8* on);
 i32 NiSetSO_ReuseAddr(NiHandle hdl, u8 on);

@@ -34,7 +34,12 @@ enum SiIpOption : i32 {
   SI_IP_ADD_MEMBERSHIP = 12,
   SI_IP_DROP_MEMBERSHIP = 13,
 };
-enum SiTcpOption : i32 { SI_TCP_NODELAY = 1 };
+enum SiTcpOption : i32 {
+  SI_TCP_NODELAY = 1,
+  SI_TCP_KEEPIDLE = 3,  // seconds
+  SI_TCP_KEEPCNT = 16,
+  SI_TCP_KEEPINTVL = 17,  // seconds
+};
 
 namespace platform {
 
