@@ -2,6 +2,7 @@
  * Registers as FLIGHTS at that gateway, and serves two functions until the gateway ends, or an
  * administrator the registration (ZopCancelRegisterServerU). */
 #include <string.h>
+#include <unistd.h>
 
 #include "flights.h"
 
@@ -59,7 +60,12 @@ int main(int argc, char** argv) {
   ZOP_ERROR_INFO_EX error = {0};
   while (error.group != ZOP_ERROR_CANCELLED) {
     const ZOP_HANDLE connection = ZopAcceptExtU(arguments);
-    if (connection == 0) return ZopLastErrorExU(&error), tell(&error);
+    if (connection == 0) { /* the gateway may still be starting */
+      ZopLastErrorExU(&error);
+      tell(&error);
+      sleep(5);
+      continue;
+    }
     puts("The server has registered as FLIGHTS and waits for calls.");
     fflush(stdout);
     while (ZopDispatchU(connection) == ZOP_OK) continue;

@@ -74,7 +74,8 @@ ZOP_API ZOP_RC ZopInstallFunctionU(const VEM_UC* name, ZOP_ONCALL handler,
  *               -D DESTINATION [-t]       as the first argument: the same, as vemzop.ini says
  *               -F PROFILE [-t]           as the first argument: serves fast local calls. That
  *                                         needs their driver, zidadoz.dll, a separate product.
- *               anything else             is what a gateway has given to a program that it started
+ *               anything else             is what a gateway has given to a program that it started:
+ *                                         it leads to one connection, once
  *             Values may follow their letters without a blank. The service vemgwNN is the port
  *             33NN, and vemgwNNs is 48NN. An id has at most 63 characters.
  * Answers     the connection, or 0: ZopLastErrorExU says why.

@@ -287,9 +287,20 @@ u32 register_for_one(const VEM_UC* tpname, const GatewayArguments& gateway, u8* 
   return code;
 }
 
+// The one that this thread has taken last. Its gateway gives it away once, and lets who asks for it
+// again wait for ever. A gateway that has started anew may give the same id to another thread.
+constinit thread_local std::size_t last_taken = 0;
+
+std::size_t key_of(const GatewayArguments& gateway, std::u16string_view id) {
+  const std::hash<std::u16string_view> hash;
+  return hash(gateway.host) ^ hash(gateway.service) << 1 ^ hash(id) << 2;
+}
+
 u32 accept_started(const GatewayArguments& gateway, u8* conversation_id) {
   const VEM_UC* const id = CpicArgValue(u"CONVID=", 3);
   if (id == nullptr) return lacking<C_NO_CONVID_ARG>(u"no conv_ID", CM_PRODUCT_SPECIFIC_ERROR);
+  const std::size_t key = key_of(gateway, id);
+  if (key == last_taken) return cpic::fail<C_NO_CONV>(CM_PRODUCT_SPECIFIC_ERROR, id);
   i32 index = -1;
   if (const u32 code = STINewConv(kAccept, &index)) return code;
   CpicConv* const conv = cpic::conversation_at(index);
@@ -303,6 +314,7 @@ u32 accept_started(const GatewayArguments& gateway, u8* conversation_id) {
                               cpic::own_name().text, conversation_id, &is_protected)) {
     return code;
   }
+  last_taken = key;
   conv->protocol = appc::EXT;
   conv->conn_idx = static_cast<u16>(STIGetArgIdx());
   if (!cpic::claim_or_refuse(kAccept, conv, conversation_id)) {

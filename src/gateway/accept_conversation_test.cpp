@@ -211,11 +211,24 @@ TEST_F(AcceptConversation, AStartedProgramCallsItsGatewayBack) {
 
   const TestPeer first = std::move(peer);
   gateway = answering();
-  EXPECT_EQ(STACCP(id, nullptr), 17u);
+  EXPECT_EQ(accept_with({u"localhost", service, u"C17"}), 17u);
   gateway.wait();
   expect_refusal(17, 736);
   STIDEAL(conv);
   EXPECT_TRUE(first.at_end());
+}
+
+// The gateway would let it wait for ever.
+TEST_F(AcceptConversation, AStartedProgramTakesItsConversationOnce) {
+  const auto accept_served = [&](const std::string& answer) {
+    const auto gateway = answering(message(answer));
+    return accept_with({kHost, service, u"C17"});
+  };
+  EXPECT_EQ(accept_served(refusal(720)), 20u);
+  ASSERT_EQ(accept_served(acceptance()), 0u);
+  STIDEAL(STISearchConv(id, 0));
+  EXPECT_EQ(STACCP(id, nullptr), 20u);
+  EXPECT_EQ(error_field(ERR_FLD_ERROR), "no conversation found with id C17");
 }
 
 TEST_F(AcceptConversation, AStartedProgramThatCannotProtectSaysSoAndLeaves) {
