@@ -14,7 +14,8 @@ extern "C" {
 enum {
   ZOP_MODE_Y5ONLY = 0,    /* an application server: ZOP_CONNOPT_Y5ONLY */
   ZOP_MODE_CPIC = 1,      /* a destination that a gateway knows: ZOP_CONNOPT_CPIC */
-  ZOP_MODE_VERSION_3 = 3, /* an application server or a logon group: ZOP_CONNOPT_VERSION_3 */
+  ZOP_MODE_VERSION_3 = 3, /* an application server, with the gateway of its host, or a logon group:
+                             ZOP_CONNOPT_VERSION_3 */
   ZOP_MODE_PARAMETER = 4, /* a destination of the ini file: no record */
   ZOP_MODE_CPIC_EXT = 5   /* a program behind a gateway: ZOP_CONNOPT_CPIC_EXT */
 };
@@ -91,8 +92,9 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenU(const ZOP_OPTIONS* options);
  * Takes       the fields one by one. A host, service, system or group that is NULL, empty or one
  *             blank is not given. The first form serves all modes but ZOP_MODE_CPIC_EXT. The second
  *             takes all but ZOP_MODE_CPIC and ZOP_MODE_PARAMETER as ZOP_MODE_VERSION_3, and the
- *             traces 2 and 3 as ZOP_TRACE_DEBUG and ZOP_TRACE_DEBUG_TRACED; it heeds the gateway
- *             only with ZOP_MODE_CPIC. */
+ *             traces 2 and 3 as ZOP_TRACE_DEBUG and ZOP_TRACE_DEBUG_TRACED. With ZOP_MODE_VERSION_3
+ *             neither heeds the gateway: the record has no place for one, and the application
+ *             server's own is taken. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExtU(const VEM_UC* destination, int32_t mode,
                                               const VEM_UC* hostname, int32_t sysnr,
                                               const VEM_UC* gateway_host,

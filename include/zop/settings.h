@@ -108,7 +108,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   ZOP_QAP_GWSERV_OLD          set: protected opens to system NN take the gateway vemgwNNs
  *
  * Limits
- *   ZOP_CONNECT_TIMEOUT         seconds that an open waits for each answer to its logon (60)
+ *   ZOP_CONNECT_TIMEOUT         seconds that an open waits for each answer to its logon (60, also
+ *                               in place of 0 or less)
  *   CPIC_CONNECT_TIMEOUT        milliseconds for its gateway, and for a protected handshake (60000)
  *   CPIC_MAX_CONV               connections through gateways that a process has room for, up to
  *                               16000 (100)

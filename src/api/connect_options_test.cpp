@@ -74,6 +74,10 @@ TEST_F(ConnectOptions, TheLibraryOfProtectionMayComeFromTheEnvironment) {
   platform::set_environment("ZOP_QAP_GWSERV_OLD", "1");
   EXPECT_EQ(outcome("Y5NAME=S MSHOST=m QAP_MODE=1 QAP_PARTNERNAME=p"),
             "I host=m service=vemgw00s system=S group=PUBLIC qap=8 lib=env peer=p");
+  EXPECT_EQ(outcome(kSystem + "QAP_MODE=1 QAP_PARTNERNAME=p"),
+            "I host=app number=05 gateway=app service=vemgw05s qap=8 lib=env peer=p");
+  EXPECT_EQ(outcome(kSystem + "QAP_MODE=1 QAP_PARTNERNAME=p GWHOST=g GWSERV=4801"),
+            "I host=app number=05 gateway=g service=4801 qap=8 lib=env peer=p");
   platform::set_environment("QAP_LIB", std::string(257, 'l').c_str());
   EXPECT_EQ(outcome("Y5NAME=S MSHOST=m QAP_MODE=1 QAP_PARTNERNAME=p"),
             "Max. length for ID/Value exceeded 'QAP_LIB...'");
@@ -104,10 +108,10 @@ TEST_F(ConnectOptions, ThePlaceholderForProgramsIsASetting) {
 
 TEST_F(ConnectOptions, ReachTheConnection) {
   const ZopCntl& connection = block_of(
-      open(kSystem + "LCHECK=0 TOUPPER=0 IDLE_TIMEOUT=30 WAN_CONN=1 COMM_CP=1401 CODEPAGE=1100 "
+      open(kSystem + "LCHECK=0 TOUPPER=0 IDLE_TIMEOUT=86400 WAN_CONN=1 COMM_CP=1401 CODEPAGE=1100 "
                      "ICCE=1 CFIT=2A XML=1f GRT_DATA=/H/r"));
   EXPECT_EQ(shown(connection.logon.user), "me");
-  EXPECT_EQ(connection.idle_timeout_s, 30);
+  EXPECT_EQ(connection.idle_timeout_s, 86400);
   EXPECT_TRUE(connection.wide_area);
   EXPECT_EQ(connection.format.code_page, code_page_of(u"1401"));
   EXPECT_EQ(connection.own_code_page, code_page_of(u"4103"));
@@ -169,6 +173,8 @@ TEST_F(ConnectOptions, ALogonEntryFillsWhatTheStringLeavesOut) {
              {"protected ASHOST=a TYPE=E",
               "I host=a number=07 gateway=a service=vemgw07 qap=8 lib=l peer=p"},
              {"group GROUP=mine MSSERV=1", "I host=/H/r/H/ms system=SYS group=mine msserv=1"},
+             {"group ASHOST=a SYSNR=5", "I host=a number=05 gateway=a service=vemgw05"},
+             {"old ASHOST=a SYSNR=5", "I host=a number=05 gateway=a service=vemgw05"},
              {"old CLIENT=2", "C gateway=/H/r/H/gw service=33"}}) {
     EXPECT_EQ(outcome("VEMLOGON_ID=" + text + kLogon), expected);
   }

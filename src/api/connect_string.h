@@ -69,7 +69,7 @@ struct ZopConnectParams {
   VEM_UC wan_conn = 0;
   VEM_UC alias_user[41] = {};
   VEM_UC profile_name[512] = {};
-  VEM_UC idle_timeout[5] = {};
+  VEM_UC idle_timeout[11] = {};
   VEM_UC toupper = 0;
 };
 

@@ -51,7 +51,7 @@ void zop_read_environment() {
   read("ZOP_SAFE_MODE", settings.safe_mode);
   read("ZOP_NO_TZOP_CLEANUP", settings.no_unit_cleanup);
   read("ZOP_MAX_REG_IDLE", settings.max_registered_idle_s);
-  read("ZOP_CONNECT_TIMEOUT", settings.logon_timeout_s);
+  if (number_of("ZOP_CONNECT_TIMEOUT") > 0) read("ZOP_CONNECT_TIMEOUT", settings.logon_timeout_s);
   read("ZOP_EXCEPTION_ZENUK", settings.exception_is_fatal);
   read("ZOP_NO_UUID_CHECK", settings.no_uuid_check);
   read("ZOP_NO_DELTA", settings.no_delta);

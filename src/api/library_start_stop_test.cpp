@@ -94,7 +94,7 @@ TEST_F(LibraryStart, ReadsTheEnvironmentOnce) {
   set_environment("ZOP_TRACE_NO_HEX_DUMP", "8");
   set_environment("ZOP_IGNORE_CONV_ERROR", "0");
   set_environment("ZOP_NO_COMPRESS", "256");
-  set_environment("ZOP_CONNECT_TIMEOUT", " ");
+  set_environment("ZOP_CONNECT_TIMEOUT", "0");
   set_environment("ZOP_MAX_REG_IDLE", "99999999999999999999");
   set_environment("ZOP_TRACE_ITAB", "1");
   set_environment("CS_DEBUG", "4");

@@ -18,8 +18,11 @@ void fill_in_host(VEM_UC (&field)[2049], const VEM_UC* route, const VEM_UC* host
 }
 
 void take_partner(ZopConnectParams& params, const ZopLogonEntry& entry) {
-  params.type = entry.type;
-  if (entry.type == u'2') {
+  const bool names_server = params.ashost[0] != 0;
+  params.type = names_server ? u'3' : entry.type;
+  if (names_server) {
+    fill_in(params.sysnr, entry.system_number);
+  } else if (entry.type == u'2') {
     fill_in(params.dest, entry.destination);
     fill_in_host(params.gwhost, entry.route, entry.gateway_host);
     fill_in(params.gwserv, entry.gateway_service);

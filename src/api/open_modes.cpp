@@ -34,6 +34,11 @@ u8 xml_options_of(const ZOP_EXT_DATA& extended) {
   return static_cast<u8>(take_hex_number(&digits, 2));
 }
 
+// Callers rely on: GWSERV counts only beside GWHOST.
+bool names_service(const ZopConnectParams* params) {
+  return params && params->gwhost[0] != 0 && params->gwserv[0] != 0;
+}
+
 bool take_logon_group(const ZOP_CONNOPT_VERSION_3& system, const ZopConnectParams* params,
                       ZopOpenInfo& info, ZopOpenOptions& texts) {
   if (params) set_text(texts.message_server_service, params->msserv);
@@ -44,14 +49,12 @@ bool take_logon_group(const ZOP_CONNOPT_VERSION_3& system, const ZopConnectParam
 
 bool take_application_server(const ZOP_CONNOPT_VERSION_3& system, const ZopConnectParams* params,
                              ZopOpenInfo& info, ZopOpenOptions& texts) {
-  // Callers rely on: GWSERV counts only beside GWHOST.
   const bool names_gateway = params && params->gwhost[0] != 0;
-  const bool names_service = names_gateway && params->gwserv[0] != 0;
   return take_name(texts.host, system.hostname, u"ASHOST") &&
          take_system_number(system.sysnr, info.system_number) &&
          take_name(texts.gateway_host, names_gateway ? params->gwhost : system.hostname,
                    u"GWHOST") &&
-         take_gateway_service(names_service ? params->gwserv : nullptr, system.sysnr, info);
+         take_gateway_service(names_service(params) ? params->gwserv : nullptr, system.sysnr, info);
 }
 
 }  // namespace
@@ -88,8 +91,8 @@ bool zop_make_gateway_service(const ZOP_OPTIONS* options, ZopOpenInfo* info, Zop
   if (!system.ext_data) return true;
   extras->xml_options = xml_options_of(*system.ext_data);
   if (!take_protection(*system.ext_data, *texts)) return false;
-  const bool takes_secure_gateway = texts->qap_mode == 1 && info->gateway_service[0] == u' ' &&
-                                    environment_text(u"ZOP_QAP_GWSERV_OLD");
+  const bool takes_secure_gateway =
+      texts->qap_mode == 1 && !names_service(params) && environment_text(u"ZOP_QAP_GWSERV_OLD");
   return !takes_secure_gateway || take_gateway_service(nullptr, system.sysnr, *info, u"s");
 }
 

@@ -30,7 +30,7 @@ constexpr VEM_UC kComponent[] = u"VEM-GW-LIB (ReadSideInfo)";
 constexpr VEM_UC kCall[] = u"ReadSideInfo";
 constexpr u16string_view kEntryKey = u"DEST";
 constexpr u32 kMaxLine = 255;
-constexpr i32 kMaxDestination = 8;
+constexpr u32 kMaxDestination = 8;
 constexpr u32 kNumberLength = 8;  // what stands as the length of a number
 
 // ---- Lines -----------------------------------------------------------------------------------
@@ -318,11 +318,14 @@ CpicError read_destination(const VEM_UC* file_name, const VEM_UC* destination, G
     if (error != VEM_O_K) TRACE(2, u"%s: no COMMON_PART found\n", kCall);
   }
 
-  VEM_UC wanted[kMaxDestination + 1];
-  wordcpyU16(wanted, destination, kMaxDestination);
-  const CpicError error = read_entry(file_name, wanted, table, keep_open);
+  // No entry has a longer name, and that of the first 8 characters leads elsewhere.
+  VEM_UC wanted[65];
+  wordcpyU16(wanted, destination, std::size(wanted) - 1);
+  const CpicError error = u16string_view(wanted).size() > kMaxDestination
+                              ? C_NO_SIDE_INFO_ENTRY
+                              : read_entry(file_name, wanted, table, keep_open);
   if (error == C_NO_SIDE_INFO_ENTRY) {
-    ErrSet(kComponent, 1, kTraceModule, __LINE__, u"no sideinfo entry %-8.8s found", error, nullptr,
+    ErrSet(kComponent, 1, kTraceModule, __LINE__, u"no sideinfo entry %-8s found", error, nullptr,
            wanted);
   }
   if (error != VEM_O_K) return error;

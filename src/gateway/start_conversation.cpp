@@ -153,6 +153,9 @@ u32 VEM_STINIT3(u8* conversation_id, const VEM_UC* destination, const VEM_UC* lu
   if (const std::size_t length = text_or_empty(gwhost).size(); length > kMaxGatewayHost) {
     return answer(rc, too_long(kCall, u"gwhost_length", length, kMaxGatewayHost));
   }
+  if (const std::size_t length = text_or_empty(lu).size(); length > kMaxLuName) {
+    return answer(rc, too_long(kCall, u"lu_name_length", length, kMaxLuName));
+  }
   Partner partner;
   partner.destination = text_or_empty(destination).data();
   take_text(lu, partner.lu);

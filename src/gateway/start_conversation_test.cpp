@@ -124,6 +124,13 @@ TEST_F(StartConversation, ARouteToAnApplicationServerNeedsNoSideInfo) {
   EXPECT_EQ(request().substr(80, 10), "127.0.0.1\0"s);
 }
 
+TEST_F(StartConversation, ARouteThatWouldBeCutIsRefused) {
+  const std::u16string route = u"/H/router" + std::u16string(100, u'r') + u"/H/127.0.0.1/H/server";
+  EXPECT_EQ(VEM_STINIT3(id, nullptr, route.c_str(), u"vemdp00", u"127.0.0.1", port.c_str(), u'I', 0,
+                        nullptr, nullptr),
+            CM_PARAMETER_ERROR);
+}
+
 TEST_F(StartConversation, AFailureLeavesNeitherEntryNorConnection) {
   const CpicQapData protection = {.mode = kQapModeOn};
   const struct {
