@@ -1,7 +1,6 @@
 #include "core/connection_memory.h"
 
-#include <cstring>
-
+#include "base/secret_bytes.h"
 #include "tables/tagged_storage.h"
 #include "trace/trace.h"
 
@@ -21,11 +20,7 @@ void* zop_resize(void* memory, u64 size) {
   return resized;
 }
 
-void zop_wipe(void* bytes, std::size_t length) {
-  // Through this pointer the compiler cannot see that nothing reads the zeros.
-  static void* (*const volatile fill)(void*, int, std::size_t) = std::memset;
-  if (bytes) fill(bytes, 0, length);
-}
+void zop_wipe(void* bytes, std::size_t length) { wipe_bytes(bytes, length); }
 
 bool zop_assign(OwnedText& text, TextView value) {
   zop_release(text);

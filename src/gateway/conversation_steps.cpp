@@ -116,6 +116,7 @@ u32 protect_data(const VEM_UC* call, CpicConv* conv, u8* conversation_id, const 
   i32 block_length = 0;
   u32 code = STIQapOut(conversation_id, conv, conv->header(), data, static_cast<i32>(*length),
                        &block, &block_length, extension, nullptr);
+  if (code == CM_VEM_TIMEOUT_RETRY) return code;
   if (code == CM_OK && static_cast<u32>(block_length) > appc::kMaxBlock) {
     code = fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
   }

@@ -6,7 +6,6 @@
 #include <new>
 #include <string_view>
 
-#include "core/connection_memory.h"
 #include "gateway/cpic_failures.h"
 #include "gateway/cpic_setup.h"
 
@@ -87,12 +86,8 @@ std::unique_ptr<VEM_UC[]> copy_of(std::u16string_view text) {
   return copy;
 }
 
-// What the messages have carried, and the passwords of a route.
-void wipe_secrets(const CpicConv& conv) {
-  if (conv.buffer) zop_wipe(conv.buffer.get(), CpicConv::kBufferSize + CpicConv::kInboxSize);
-  if (conv.gwhost) {
-    zop_wipe(conv.gwhost.get(), std::u16string_view(conv.gwhost.get()).size() * sizeof(VEM_UC));
-  }
+void wipe_passwords(VEM_UC* route) {
+  if (route != nullptr) wipe_bytes(route, std::u16string_view(route).size() * sizeof(VEM_UC));
 }
 
 bool passes_in_every_state(u8 function) {
@@ -197,7 +192,7 @@ void STIInitConv(CpicConv* conv) {
   Label& label = label_at(cpic::index_of(conv));
   label.id = kBlankId;
   ++label.resets;
-  wipe_secrets(*conv);
+  wipe_passwords(conv->gwhost.get());
   *conv = {};
 }
 
@@ -271,7 +266,7 @@ bool claim_conversation_id(CpicConv* conv, const u8* conversation_id) {
 
 u32 provide_buffer(CpicConv* conv) {
   if (conv->buffer != nullptr) return CM_OK;
-  conv->buffer.reset(new (std::nothrow) u8[CpicConv::kBufferSize + CpicConv::kInboxSize]);
+  conv->buffer = make_secret_bytes(CpicConv::kBufferSize + CpicConv::kInboxSize);
   if (conv->buffer != nullptr) return CM_OK;
   return no_memory(CM_RESOURCE_FAILURE_NO_RETRY, u"malloc", CpicConv::kBufferSize);
 }

@@ -8,6 +8,7 @@
 
 #include <memory>
 
+#include "base/secret_bytes.h"
 #include "gateway/appc_header.h"
 #include "gateway/cpic_codes.h"
 #include "platform/clocks.h"
@@ -92,7 +93,7 @@ struct CpicConv {
   i32 hdr_len = 0;  // of that version
   u16 conn_idx = appc::kNoIndex;
   i32 connect_timeout = 0;
-  std::unique_ptr<u8[]> buffer;  // made by provide_buffer
+  SecretBytes buffer;  // made by provide_buffer
 
   // Waiting.
   u8 own_timeout = 0;  // 1: `timeout` counts in place of the thread's
@@ -105,7 +106,7 @@ struct CpicConv {
 
   // The ends of longer waits.
   platform::Deadline receive_end = -1;    // of the receive under way
-  platform::Deadline handshake_end = -1;  // of a handshake that one or more receives take part in
+  platform::Deadline handshake_end = -1;  // of a handshake, which may go on in the next receive
   platform::Deadline call_end = -1;       // of a call that closes the connection when it is late
 
   bool is_answered = false;        // nothing has been sent since the gateway's last answer
@@ -132,7 +133,7 @@ struct CpicConv {
   // Protection.
   QAP_HDL* qap_hdl = nullptr;
   u32 qap_state = QAP_OFF;
-  std::unique_ptr<u8[]> qap_gathered;     // data of one receive from before and after a handshake
+  SecretBytes qap_gathered;               // data of one receive from before and after a handshake
   u32 qap_gathered_length = 0;            // while that handshake lasts
   std::unique_ptr<CpicQapData> qap_data;  // there while the entry is in use
 

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <new>
 
 #include "gateway/conversation_steps.h"
 #include "gateway/secure_layer_calls.h"
 #include "gateway/send_and_receive.h"
 #include "network/network_calls.h"
 #include "security/protocol_engine.h"
+#include "security/sessions.h"
 
 using namespace cpic;
 
@@ -57,31 +57,36 @@ u32 process_output(CpicConv* conv, const void* data, i32 length, Output* output)
   return CM_OK;
 }
 
+// Whichever lasts longer: a new connect, or the old context, which is good while the partner is
+// busy and does not answer. To be asked before the layer begins with a new one.
+platform::Deadline time_for_handshake(const CpicConv* conv) {
+  const i32 context_left = QapContextTimeLeft(conv->qap_hdl);
+  return conv->connect_timeout < 0 ? -1 : std::max(conv->connect_timeout, context_left);
+}
+
 class Handshake {
  public:
-  // `end` is that of all exchanges together.
-  Handshake(const VEM_UC* call, u8* id, CpicConv* conv, u8* header, const u8* extension,
-            const platform::Deadline& end)
+  // All exchanges together end with the entry's handshake_end.
+  Handshake(const VEM_UC* call, u8* id, CpicConv* conv, u8* header, const u8* extension)
       : call_(call),
         id_(id),
         conv_(conv),
         header_(header),
         extension_(extension),
         opens_(extension != nullptr),
-        end_(end) {}
+        end_(conv->handshake_end) {}
 
   // Sends a token and reads the answer, whatever its return code. CM_VEM_TIMEOUT_RETRY: the
   // caller's time is over, and the answer still to be read.
   u32 exchange(Bytes token, const platform::Deadline& callers_end, Answer* answer) {
-    if (token.size() > appc::kMaxBlock) return fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
-    const auto length = static_cast<u32>(token.size());
-    write_header();
-    u8* const tail = std::ranges::copy(token, header_ + appc::kHeaderLength).out;
-    u32 code = send_request(call_, conv_, header_, length + write_tail(tail, length), tail);
-    if (code != CM_OK) return code;
+    if (const u32 code = send(token)) return code;
     // Without time no answer is read, though it may be there: a partner could talk for ever.
-    const i32 timeout = sooner(end_.remaining_ms(), callers_end.remaining_ms());
-    code = timeout != 0 ? read_answer(call_, conv_, timeout, answer) : CM_VEM_TIMEOUT_RETRY;
+    return time_until(callers_end) != 0 ? read(callers_end, answer) : check_time(call_, end_);
+  }
+
+  // The second half alone.
+  u32 read(const platform::Deadline& callers_end, Answer* answer) {
+    const u32 code = read_answer(call_, conv_, time_until(callers_end), answer);
     if (code == CM_VEM_TIMEOUT_RETRY) return check_time(call_, end_);
     if (code != CM_OK) return code;
     std::memcpy(header_, answer->header, appc::kHeaderLength);
@@ -90,6 +95,18 @@ class Handshake {
   }
 
  private:
+  i32 time_until(const platform::Deadline& callers_end) const {
+    return sooner(end_.remaining_ms(), callers_end.remaining_ms());
+  }
+
+  u32 send(Bytes token) {
+    if (token.size() > appc::kMaxBlock) return fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
+    const auto length = static_cast<u32>(token.size());
+    write_header();
+    u8* const tail = std::ranges::copy(token, header_ + appc::kHeaderLength).out;
+    return send_request(call_, conv_, header_, length + write_tail(tail, length), tail);
+  }
+
   void write_header() {
     if (!opens_) std::memset(header_, 0, appc::kHeaderLength);
     header_[appc::kVersion] = appc::kOwnVersion;
@@ -137,43 +154,69 @@ u32 end_as_told(CpicConv* conv, u32 code) {
 }
 
 // Until the layer has nothing more to say to the partner's.
-u32 shake_hands(Handshake* handshake, CpicConv* conv, Bytes token) {
-  Input input = {.reply = token};
-  do {
-    Answer answer;
-    if (const u32 code = handshake->exchange(input.reply, -1, &answer)) return code;
-    if (answer.rc != CM_OK) return end_as_told(conv, answer.rc);
-    if (const u32 code = process_input(kOut, conv, answer.data, &input)) return code;
+u32 shake_hands(Handshake* handshake, CpicConv* conv, const platform::Deadline& callers_end,
+                Answer* answer) {
+  for (;;) {
+    if (answer->rc != CM_OK) return end_as_told(conv, answer->rc);
+    Input input;
+    if (const u32 code = process_input(kOut, conv, answer->data, &input)) return code;
     if (!input.data.empty()) {
       TRACE(1, u"%s: QapProcessInput(qap_rbuflen>0)\n", kOut);
       return check_secure_call(kOut, u"QapProcessInput", QAPERR_WRONG_FRAME);
     }
-  } while (!input.reply.empty());
+    if (input.reply.empty()) return CM_OK;
+    if (const u32 code = handshake->exchange(input.reply, callers_end, answer)) return code;
+  }
+}
+
+// It lies where the handshake is built.
+u32 copy_held_data(const void* data, u32 length, SecretBytes* copy) {
+  TRACE(2, u"%s: save data %d\n", kOut, length);
+  *copy = make_secret_bytes(length);
+  if (*copy == nullptr) {
+    CPIC_LOG(u"S71", kOut, u"malloc failed", u"%3.3d", ENOMEM);
+    return no_memory(CM_PRODUCT_SPECIFIC_ERROR, kOut, length);
+  }
+  std::memcpy(copy->get(), data, length);
   return CM_OK;
 }
 
+// A partner that is not busy answers within this time. So long a receive waits for it, whatever its
+// own time, or data that a program wants to leave at once would stay until its next look.
+constexpr i32 kPromptlyMs = 1000;
+
 u32 protect(u8* id, CpicConv* conv, u8* header, const void* data, i32 length, const u8* extension,
             Output* output) {
-  if (const u32 code = process_output(conv, data, length, output); code || output->holds_data) {
-    return code;
-  }
-  std::unique_ptr<u8[]> copy;  // of held data, which lies where the handshake is built
-  if (data == conv->data()) {
-    TRACE(2, u"%s: save data %d\n", kOut, length);
-    copy.reset(new (std::nothrow) u8[static_cast<u32>(length)]);
-    if (copy == nullptr) {
-      CPIC_LOG(u"S71", kOut, u"malloc failed", u"%3.3d", ENOMEM);
-      return no_memory(CM_PRODUCT_SPECIFIC_ERROR, kOut, static_cast<u32>(length));
+  const bool goes_on = !conv->handshake_end.unlimited();  // an answer is due
+  if (!goes_on) {
+    const platform::Deadline end = time_for_handshake(conv);
+    if (const u32 code = process_output(conv, data, length, output); code || output->holds_data) {
+      return code;
     }
-    data = std::memcpy(copy.get(), data, static_cast<u32>(length));
+    conv->handshake_end = conv->call_end.unlimited() ? end : conv->call_end;
   }
-  Handshake handshake(kOut, id, conv, header, extension,
-                      conv->call_end.unlimited() ? conv->connect_timeout : conv->call_end);
-  u32 code = CM_OK;
-  while (code == CM_OK && !output->holds_data) {
-    code = shake_hands(&handshake, conv, output->block);
+  SecretBytes copy;
+  if (data == conv->data()) {
+    if (const u32 code = copy_held_data(data, static_cast<u32>(length), &copy)) return code;
+    data = copy.get();
+  }
+
+  platform::Deadline callers_end = conv->receive_end;
+  if (!goes_on && !callers_end.unlimited()) {
+    callers_end = std::max(callers_end.remaining_ms(), kPromptlyMs);
+  }
+  Handshake handshake(kOut, id, conv, header, extension);
+  Answer answer;
+  u32 code = goes_on ? handshake.read(callers_end, &answer)
+                     : handshake.exchange(output->block, callers_end, &answer);
+  while (code == CM_OK) {
+    code = shake_hands(&handshake, conv, callers_end, &answer);
     if (code == CM_OK) code = process_output(conv, data, length, output);
+    if (code != CM_OK || output->holds_data) break;
+    code = handshake.exchange(output->block, callers_end, &answer);
   }
+  if (code == CM_OK) conv->handshake_end = -1;
+  if (code == CM_VEM_TIMEOUT_RETRY) std::memcpy(conv->data(), data, static_cast<u32>(length));
   return code;
 }
 
@@ -183,7 +226,7 @@ u32 gather(CpicConv* conv, Bytes data) {
   if (data.empty()) return CM_OK;
   u32& gathered = conv->qap_gathered_length;
   if (data.size() > kRoom - gathered) return fail<INVALID_LEN>(CM_PRODUCT_SPECIFIC_ERROR);
-  if (conv->qap_gathered == nullptr) conv->qap_gathered.reset(new (std::nothrow) u8[kRoom]);
+  if (conv->qap_gathered == nullptr) conv->qap_gathered = make_secret_bytes(kRoom);
   if (conv->qap_gathered == nullptr) return no_memory(CM_PRODUCT_SPECIFIC_ERROR, kIn, kRoom);
   std::ranges::copy(data, conv->qap_gathered.get() + gathered);
   gathered += static_cast<u32>(data.size());
@@ -191,9 +234,9 @@ u32 gather(CpicConv* conv, Bytes data) {
 }
 
 u32 unprotect(u8* id, CpicConv* conv, u8* header, Bytes block, Input* input) {
+  if (conv->handshake_end.unlimited()) conv->handshake_end = time_for_handshake(conv);
   if (const u32 code = process_input(kIn, conv, block, input)) return code;
-  if (conv->handshake_end.unlimited()) conv->handshake_end = conv->connect_timeout;
-  Handshake handshake(kIn, id, conv, header, nullptr, conv->handshake_end);
+  Handshake handshake(kIn, id, conv, header, nullptr);
   // A partner that has gone needs no reply, and its last data may come with that news.
   while (!input->reply.empty() && get32(header + appc::kAppcRc) == CM_OK) {
     Answer answer;

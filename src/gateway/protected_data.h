@@ -11,10 +11,14 @@
 // return code; rc may be null. The result is good until the conversation's next call of either.
 //
 // A handshake can end the conversation (cpic::EntryWatch), and fails when it takes longer than a
-// connect may. Its messages are built in the entry's buffer at `header`, which afterwards holds the
-// header of the last answer. An id that begins with a zero gets the gateway's.
+// connect may, or a renewal longer than the old context lasts. Its messages are built in the
+// entry's buffer at `header`, which afterwards holds the header of the last answer. An id that
+// begins with a zero gets the gateway's.
 //
 // With an extension, the first message opens the conversation: `header` holds its header.
+//
+// CM_VEM_TIMEOUT_RETRY, from the first only within a receive: its time is over, and the handshake
+// goes on when the same data, which are at conv->data() again, are offered the next time.
 u32 STIQapOut(u8* conversation_id, CpicConv* conv, u8* header, const void* data, i32 length,
               const u8** result, i32* result_length, const u8* extension, u32* rc);
 // `header` holds that of the answer that has brought the data. CM_VEM_TIMEOUT_RETRY: the receive's

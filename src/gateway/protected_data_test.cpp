@@ -104,6 +104,83 @@ TEST_F(ProtectedData, AReceiveThatRunsOutOfTimeLeavesTheHandshakeToTheNext) {
   EXPECT_EQ(receive().data, "before and after");
 }
 
+// The reply of a server whose context nears its end.
+TEST_F(ProtectedData, ABusyPartnerMayTakeAsLongForARenewalAsTheOldContextLasts) {
+  for (const bool answers : {true, false}) {
+    SCOPED_TRACE(answers);
+    if (!answers) {
+      mechanism->context_lifetime = 2;
+      connect_protected();
+      QapSessionDone(&client.handle);
+      ASSERT_EQ(QapSessionInit(&client.handle), QAP_OK);
+      ASSERT_EQ(QapSessionInitiator(client, 1, 0, "p:server"), QAP_OK);
+    }
+    ASSERT_EQ(receive_after_handshake("", "call").data, "call");
+    mechanism->clock += answers ? 35500 : 1;
+    conv->connect_timeout = 5;
+    ASSERT_EQ(send("reply"), CM_OK);
+    auto flushed = std::async(std::launch::async, [this] { return STFLUS(id, nullptr); });
+    const std::string asked = frame_sent();
+    platform::sleep_ms(100);
+    if (answers) {
+      answer(answer_with(0, client.input(asked).frame));
+      answer(answer_with(0, client.input(frame_sent()).frame));
+    }
+    EXPECT_EQ(flushed.get(), answers ? CM_OK : CM_PRODUCT_SPECIFIC_ERROR);
+    if (answers) {
+      EXPECT_EQ(client.input(request().substr(80)).data, "reply");
+    }
+  }
+}
+
+TEST_F(ProtectedData, WhoOnlyLooksDoesNotWaitForABusyPartner) {
+  ASSERT_EQ(receive_after_handshake("", "call").data, "call");
+  mechanism->clock += 35500;
+  ASSERT_EQ(send("reply"), CM_OK);
+  set_timeout(0);
+  EXPECT_EQ(receive(), Received{CM_VEM_TIMEOUT_RETRY});
+  const i64 start = platform::monotonic_ns();
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(receive(), Received{CM_VEM_TIMEOUT_RETRY});
+  EXPECT_LT(network_test::elapsed_ms(start), 900);
+
+  for (int steps = 0; steps < 2; ++steps) {
+    answer(answer_with(0, client.input(frame_sent()).frame));
+    ASSERT_EQ(NiPeek(conv->ni_hdl, 5000), 0);
+    EXPECT_EQ(receive(), Received{CM_VEM_TIMEOUT_RETRY});
+  }
+  EXPECT_EQ(client.input(frame_sent()).data, "reply");
+  answer(answer_with(0, client.output("next").frame));
+  ASSERT_EQ(NiPeek(conv->ni_hdl, 5000), 0);
+  EXPECT_EQ(receive().data, "next");
+}
+
+// How often the bytes are in the heap of the main thread.
+int copies_in_heap(std::string_view bytes) {
+  std::ifstream map("/proc/self/maps");
+  std::string line;
+  while (std::getline(map, line) && !line.ends_with("[heap]")) continue;
+  std::uintptr_t start = 0, end = 0;
+  EXPECT_EQ(std::sscanf(line.c_str(), "%lx-%lx", &start, &end), 2);
+  const std::string_view heap(reinterpret_cast<const char*>(start), end - start);
+  int count = 0;
+  for (std::size_t at = 0; (at = heap.find(bytes, at)) != heap.npos; ++at) ++count;
+  return count;
+}
+
+// It may be a logon.
+TEST_F(ProtectedData, HeldDataIsNotLeftInTheHeap) {
+  constexpr std::string_view kTicket = "a logon ticket";
+  char secret[5000] = {};  // of a size that nothing else uses
+  const u32 length = sizeof secret;
+  std::ranges::copy(kTicket, secret + length / 2);
+  u32 unused;
+  ASSERT_EQ(STSEND(id, secret, &length, &unused, nullptr), CM_OK);
+  conv->connect_timeout = 5;
+  EXPECT_EQ(STFLUS(id, nullptr), CM_PRODUCT_SPECIFIC_ERROR);
+  EXPECT_TRUE(is_gone());
+  EXPECT_EQ(copies_in_heap(kTicket), 0);
+}
+
 TEST_F(ProtectedData, NeitherSilenceNorChatterOutlastsTheTimeForAHandshake) {
   std::string of_unknown_type = forged(FR_REJECTED);  // which is answered
   of_unknown_type[8] = 20;

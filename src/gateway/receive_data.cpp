@@ -18,8 +18,13 @@ u32 post_receive(CpicConv* conv, const Receipt& receipt) {
 u32 receive_with_held_data(CpicConv* conv, const Receipt& receipt) {
   TRACE(2, u"%s: send %d buffered bytes before receive\n", kCall, conv->held_length);
   set_buffer_state(kCall, conv, CPIC_BUFFER_DATA2);
-  return trace_outcome(kCall, send_and_receive(conv, conv->data(), conv->held_length, receipt,
-                                               cpic_fn::CMRCV, kOpSend | kOpReceive));
+  const u32 code = send_and_receive(conv, conv->data(), conv->held_length, receipt, cpic_fn::CMRCV,
+                                    kOpSend | kOpReceive);
+  // They have not left: a handshake comes first, and the partner has yet to answer.
+  if (code == CM_VEM_TIMEOUT_RETRY && conv->buffer_state == CPIC_BUFFER_DATA2) {
+    set_buffer_state(kCall, conv, CPIC_BUFFER_DATA);
+  }
+  return trace_outcome(kCall, code);
 }
 
 u32 receive(const u8* conversation_id, const Receipt& receipt, bool pending_only) {

@@ -24,6 +24,7 @@ u32 allocate(const u8* conversation_id) {
 }
 
 u32 send_piece(const VEM_UC* call, CpicConv* conv, const void* data, u32 length, bool waits) {
+  conv->receive_end = -1;
   if (const u32 code = place_data(call, conv, data, &length); code != CM_OK) return code;
   TRACE(2, u"%s: send %s\n", call, waits ? u"synchronously" : u"asynchronously");
   u8* const header = conv->header();

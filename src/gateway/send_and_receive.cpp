@@ -71,6 +71,7 @@ u32 cpic::send_and_receive(CpicConv* conv, const void* data, u32 length, const R
   const bool receives = (opcode & kOpReceive) != 0;
   const bool waits = receives || conv->async_sends >= kMaxAsyncSends;
   TRACE(2, u"%s: send %s\n", kCall, waits ? u"synchronously" : u"asynchronously");
+  conv->receive_end = function == cpic_fn::CMRCV ? receive_timeout(conv) : -1;
   if (const u32 code = place_data(kCall, conv, data, &length); code != CM_OK) return code;
   if (conv->buffer_state == CPIC_BUFFER_DATA2) set_buffer_state(kCall, conv, CPIC_BUFFER_EMPTY);
 

@@ -1,6 +1,8 @@
 #include "security/context_establishment.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <limits>
 
 #include "security/name_records.h"
 #include "security/security_errors.h"
@@ -98,12 +100,17 @@ i32 take_features(QAP_HDL* session, u32 granted) REQUIRES(qap_lock) {
   return (granted & needed) == needed ? QAP_OK : QAPERR_MISSING_FEATURE;
 }
 
+i32 in_milliseconds(u32 seconds) {
+  return static_cast<i32>(std::min<u64>(u64{seconds} * 1000, std::numeric_limits<i32>::max()));
+}
+
 i32 complete(QAP_HDL* session, u32 granted) REQUIRES(qap_lock) {
   const bool is_refresh = (std::exchange(session->frame_flags, 0) & kQapRefreshFlag) != 0;
   session->state = QAP_STATE_ESTABLISHED;
   u32 lifetime = 0;
   if (const i32 code = QapPContextTime(session, &lifetime)) return code;
   if (lifetime == 0) return QAPERR_CONTEXT_EXPIRED;
+  session->context_end = in_milliseconds(lifetime);
   place_watermark(session, lifetime);
   if (session->role == QAP_ACCEPT) {
     if (const i32 code = take_source(session, is_refresh)) return code;

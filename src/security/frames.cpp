@@ -170,7 +170,7 @@ i32 QapPBufReserve(QapBuf* buffer, u64 size, bool keep) {
   if (need <= buffer->capacity) return QAP_OK;
   if (need > kLargest) return no_memory(need);
   const u64 capacity = (need + kAllocatorsShare + kStep - 1) / kStep * kStep - kAllocatorsShare;
-  std::unique_ptr<u8[]> bytes(new (std::nothrow) u8[capacity]);
+  SecretBytes bytes = make_secret_bytes(capacity);
   if (bytes == nullptr) return no_memory(capacity);
   if (keep) put(bytes.get(), bytes_of(*buffer));
   buffer->bytes = std::move(bytes);

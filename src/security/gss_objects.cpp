@@ -1,5 +1,6 @@
 #include "security/gss_objects.h"
 
+#include "base/secret_bytes.h"
 #include "security/security_errors.h"
 #include "text/formatted_text.h"
 
@@ -39,6 +40,11 @@ void QapPReleaseBuffer(u32 line, gss_buffer_desc* buffer) {
     trace_failure(texts, line, status, QapArgument::user_data(texts.type, bytes_of(released)));
   }
   *buffer = {};
+}
+
+void QapPReleaseSecret(u32 line, gss_buffer_desc* buffer) {
+  wipe_bytes(const_cast<void*>(buffer->value), buffer->length);
+  QapPReleaseBuffer(line, buffer);
 }
 
 void QapPDeleteContext(u32 line, gss_ctx_id_t* context) {

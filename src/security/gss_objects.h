@@ -19,6 +19,7 @@ extern u32 qap_start_number;
 // Release the object, when there is one, and leave none. A failure is only traced, with the line.
 // They need the layer's lock, but are called by destructors, where the compiler cannot see it.
 void QapPReleaseBuffer(u32 line, gss_buffer_desc* buffer) UNCHECKED_LOCKING;
+void QapPReleaseSecret(u32 line, gss_buffer_desc* buffer) UNCHECKED_LOCKING;  // and wipe it
 void QapPDeleteContext(u32 line, gss_ctx_id_t* context) UNCHECKED_LOCKING;
 void QapPReleaseName(u32 line, gss_name_t* name) UNCHECKED_LOCKING;
 void QapPReleaseCred(u32 line, gss_cred_id_t* credentials) UNCHECKED_LOCKING;
@@ -66,6 +67,7 @@ class GssOwner {
 };
 
 using GssBuffer = GssOwner<gss_buffer_desc, QapPReleaseBuffer>;
+using GssSecret = GssOwner<gss_buffer_desc, QapPReleaseSecret>;
 using GssContext = GssOwner<gss_ctx_id_t, QapPDeleteContext>;
 using GssName = GssOwner<gss_name_t, QapPReleaseName>;
 using GssCredentials = GssOwner<gss_cred_id_t, QapPReleaseCred>;

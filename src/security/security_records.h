@@ -7,6 +7,8 @@
 #include <memory>
 #include <span>
 
+#include "base/secret_bytes.h"
+#include "platform/clocks.h"
 #include "platform/lock.h"
 #include "security/gss_interface.h"
 #include "security/gss_objects.h"
@@ -152,7 +154,7 @@ enum QapTransport : u32 {
 
 // Bytes that are built in place and reused.
 struct QapBuf {
-  std::unique_ptr<u8[]> bytes;
+  SecretBytes bytes;
   u32 capacity = 0;
   u32 used = 0;
 };
@@ -202,10 +204,11 @@ struct QAP_HDL {
   u32 frames_received = 0;
   u32 frames_sent = 0;
   QapBuf frame_buffer;
-  GssBuffer unwrapped;  // the data of the last encrypted frame
+  GssSecret unwrapped;  // the data of the last encrypted frame
   QapBuf joined;        // the data of several frames that came in one input
 
   GssContext context;
+  platform::Deadline context_end = 0;
   GssName gss_name;            // while establishing: the target, or the authenticated source
   GssCredentials credentials;  // while establishing
   i32 refresh_watermark = 0;   // seconds; -1: no refresh

@@ -310,6 +310,8 @@ bool QapQueryProtection(QAP_HDL* session, i32 qop) {
   return is_offered;
 }
 
+i32 QapContextTimeLeft(const QAP_HDL* session) { return session->context_end.remaining_ms(); }
+
 i32 QapGetAdapterName(QAP_HDL* session, u32 slot, char* buffer, u32 size) {
   QAP_TRACE(3, "->> %s(qap_hdl=%p, slot=%u, &name=%p, max_len=%u)\n", __func__, session, slot,
             buffer, size);

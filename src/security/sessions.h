@@ -32,6 +32,9 @@ i32 QapGetQOP(QAP_HDL* session, i32* min, i32* max, i32* use, i32* last_received
 bool QapQueryProtection(QAP_HDL* session, i32 qop);  // whether the established context offers it
 
 // ---- Questions ---------------------------------------------------------------------------------
+// In milliseconds; 0 without one. For the thread that moves the session's data, without a lock.
+i32 QapContextTimeLeft(const QAP_HDL* session);
+
 // What an adapter says of itself; cut to fit, and then with QAPERR_BUFFER_TOO_SMALL. Without a
 // session the slot tells which: there is only 0.
 i32 QapGetAdapterName(QAP_HDL* session, u32 slot, char* buffer, u32 size);
