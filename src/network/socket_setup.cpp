@@ -49,12 +49,6 @@ void raise_buffer(NiHandle hdl, SI_SOCK* sock, i32 option, const VEM_UC* name) {
   if (rc != SI_OK) NI_SOCKET_FAILURE(u"NiIInitSocket", SI_FN_SET_SOCK_OPT, hdl, *sock, rc, name);
 }
 
-i32 refuse_socket(SI_SOCK* sock) {
-  SiClose(sock);
-  sock->socket = -1;
-  return NIEINVAL;
-}
-
 // ---- Ports -----------------------------------------------------------------------------------
 struct PortRange {
   i32 min;
@@ -145,13 +139,11 @@ i32 NiIInitSocket(NiHandle hdl, SI_SOCK* sock) {
     const i32 rc = SiSocket(sock->family, sock->type, 0, sock);
     if (rc != SI_OK) return NI_SOCKET_FAILURE(name, SI_FN_SOCKET, hdl, *sock, rc, nullptr);
   }
-  if (sock->socket > static_cast<i32>(NI_FD_SETSIZE)) {
-    NI_TRACED_FAILURE(NIEINTERN, u"%s: socket number too high (%d)", name, sock->socket);
-    return refuse_socket(sock);
-  }
   if (sock->type != SI_SOCK_STREAM && sock->type != SI_SOCK_DGRAM) {
     TRACE_ERROR(u"%s: invalid socket type (%d)", name, sock->type);
-    return refuse_socket(sock);
+    SiClose(sock);
+    sock->socket = -1;
+    return NIEINVAL;
   }
   if (sock->family != SI_AF_INET) return 0;
 

@@ -7,10 +7,12 @@
 
 #include "network/close_and_shutdown.h"
 #include "network/datagrams.h"
+#include "network/handle_masks.h"
 #include "network/network_handles.h"
 #include "network/network_settings.h"
 #include "network/socket_primitives.h"
 #include "network/test_peer.h"
+#include "network/wait_for_sockets.h"
 #include "trace/error_record.h"
 
 namespace socket_setup_test {
@@ -82,18 +84,25 @@ TEST_F(SocketSetup, RefusesUnusableSockets) {
   EXPECT_EQ(sock.socket, -1);
 }
 
-TEST_F(SocketSetup, RefusesSocketNumbersThatAreTooHigh) {
+// As in a program that has many files open.
+TEST_F(SocketSetup, TakesSocketsOfAnyNumber) {
   rlimit limit = {};
   getrlimit(RLIMIT_NOFILE, &limit);
   limit.rlim_cur = limit.rlim_max;
   if (limit.rlim_max <= NI_FD_SETSIZE + 1) GTEST_SKIP() << "this process cannot have so many";
   setrlimit(RLIMIT_NOFILE, &limit);
-  SI_SOCK sock = {dup2(TestPeer::listening().socket(), NI_FD_SETSIZE + 1), SI_AF_INET,
-                  SI_SOCK_STREAM, 0};
-  EXPECT_EQ(NiIInitSocket(kNoHandle, &sock), NIEINVAL);
-  EXPECT_EQ(sock.socket, -1);
-  bool inherited;
-  EXPECT_EQ(platform::socket_inherited(NI_FD_SETSIZE + 1, &inherited), WSAENOTSOCK);  // is closed
+  const auto [own, peer] = network_test::TestConnection();
+  SI_SOCK sock = {dup2(own.socket(), NI_FD_SETSIZE + 1), SI_AF_INET, SI_SOCK_STREAM, 0};
+  ASSERT_EQ(NiIInitSocket(kNoHandle, &sock), 0);
+  network::install_socket(rec, sock);
+  const NiHandle hdl = NiRecToHdl(rec);
+  NI_MASK_T mask = {};
+  network::add_handle(&mask, hdl);
+  EXPECT_EQ(NiISelectImpl(&mask, nullptr, 0), NIETIMEOUT);
+  peer.send("x");
+  network::add_handle(&mask, hdl);
+  EXPECT_EQ(NiISelectImpl(&mask, nullptr, 5000), 0);
+  EXPECT_EQ(mask.hdl_count, 1u);
 }
 
 TEST_F(SocketSetup, LeavesNoSocketBehind) {
