@@ -166,16 +166,20 @@ i32 NiSecStr2(const VEM_UC* route, VEM_UC* buffer, u32 capacity) try {
   if (rest.size() >= capacity) return NIETOO_SMALL;
   std::u16string masked;
   for (;;) {
-    const std::size_t password = find_marker(rest, u"PW") + 3;
+    // A route with small letters leads nowhere, but holds a password all the same.
+    const std::size_t password = find_marker(rest, u"PWpw") + 3;
     masked += rest.substr(0, password);
     if (password > rest.size()) break;
+    const bool is_small = rest[password - 2] >= u'a';
     masked += u"***";
     rest.remove_prefix(password);
     // A password may hold any slash but those of the next marker. /S/ is one for the first service
     // of a hop only.
-    const std::size_t hop = masked.rfind(u"/H/");
-    const bool has_service = hop != masked.npos && masked.find(u"/S/", hop) != masked.npos;
-    rest.remove_prefix(find_marker(rest, has_service ? u"HPW" : u"HSPW"));
+    const std::size_t hop = masked.rfind(is_small ? u"/h/" : u"/H/");
+    const bool has_service =
+        hop != masked.npos && masked.find(is_small ? u"/s/" : u"/S/", hop) != masked.npos;
+    const u16string_view ends = is_small ? u"hpws" : u"HPWS";
+    rest.remove_prefix(find_marker(rest, ends.substr(0, has_service ? 3 : 4)));
   }
   if (masked.size() >= capacity) return NIETOO_SMALL;
   *std::copy(masked.begin(), masked.end(), buffer) = 0;

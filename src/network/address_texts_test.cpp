@@ -50,6 +50,8 @@ TEST(AddressTexts, HideThePasswordsOfRoutes) {
       {u"/H/a/P/", u"/H/a/P/***"},
       {u"/H/a/P//H/b", u"/H/a/P/***/H/b"},
       {u"/H/a/W/one/P/two/W/three", u"/H/a/W/***/P/***/W/***"},
+      {u"/h/a/p/with/H/slashes/h/b/S/1/p/two", u"/h/a/p/***/h/b/S/1/p/***"},
+      {u"/H/a/P/my/h/own/H/b", u"/H/a/P/***/H/b"},
       {u"/P", u"/P"},
       {u"plain", u"plain"},
       {u"", u""},
