@@ -38,7 +38,8 @@ struct Date {
 
 struct Log {
   std::FILE* file;  // null while closed
-  i64 day_end;      // the first second that belongs in another file
+  i64 day_start;    // the file's seconds: from this one
+  i64 day_end;      // to the one before this
   bool banner_due;
   bool scanned;
   i32 days_to_keep;  // 0: all
@@ -95,6 +96,7 @@ void open_todays_file() REQUIRES(lock) {
   const bool is_new = !exists(date);
   daily.file = fopenU(path_of(date).data(), u"a");
   if (daily.file == nullptr) return;
+  daily.day_start = hour_of_day(today, 0, 0);
   daily.day_end = hour_of_day(today, 1, 0);
   daily.banner_due = true;
   zop_tlog_drop_oldest();
@@ -173,7 +175,8 @@ void zop_tlog_log_write(ZopTlogKind kind, const VEM_UC* tid, u8 start_mark, i32 
   const auto thread = log_files::thread_number();
   const platform::LockGuard guard(lock);
   const i64 second = platform::wall_clock_seconds();
-  if (daily.file != nullptr && second >= daily.day_end) zop_tlog_close();
+  const bool is_todays = second >= daily.day_start && second < daily.day_end;
+  if (daily.file != nullptr && !is_todays) zop_tlog_close();
   if (daily.file == nullptr && !zop_tlog_log_open()) return;
 
   const std::tm now = local_time(second);

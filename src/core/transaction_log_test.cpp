@@ -86,6 +86,15 @@ TEST_F(TransactionLog, EachMidnightBeginsAFileAndDropsTheOldest) {
   EXPECT_EQ(dates(), std::set({20240316, 20240317}));
 }
 
+TEST_F(TransactionLog, GoesOnInTodaysFileAfterTheClockWasSetBack) {
+  set_second(kStart + 24 * kHour);
+  mark();
+  set_second(kStart);
+  mark();
+  EXPECT_EQ(count(text_of_file(file(20240316)), "CHECK"), 1u);
+  EXPECT_EQ(count(text_of_file(file(20240315)), "CHECK"), 1u);
+}
+
 TEST_F(TransactionLog, NoNumberOfDaysKeepsAllFiles) {
   platform::set_environment("TZOP_LOG_DAYS", "-1");
   make_files({20240314});

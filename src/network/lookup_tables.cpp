@@ -58,6 +58,12 @@ constexpr LookupKind kServices = {
 u32 or_a_day(u32 seconds) { return seconds != 0 ? seconds : kDay; }
 i64 seconds_now() { return platform::wall_clock_seconds(); }
 
+// Not when the clock was set back either: nobody knows then how old the answer is.
+bool is_good(const LookupAnswer& answer, u32 lifetime) {
+  const i64 now = seconds_now();
+  return now <= answer.expiry && now + lifetime >= answer.expiry;
+}
+
 // false, with a line in the trace, when the name is too long to be kept.
 bool can_be_kept(u16string_view name, const LookupKind& kind, const VEM_UC* operation) {
   if (name.size() < kind.name_units) return true;
@@ -226,8 +232,9 @@ i32 NIHSL::number_of(LookupTable& table, const VEM_UC* name, u32* number, NiLook
   const auto old = keeps ? table.find(matches) : std::nullopt;
   if (old) {
     TRACE(2, words.found, words.operation, name);
-    if (old->answer.expiry >= seconds_now()) {
-      if (old->answer.status == network::LOOKUP_NUMBER_UNKNOWN) return table.kind.unknown;
+    const bool is_unknown = old->answer.status == network::LOOKUP_NUMBER_UNKNOWN;
+    if (is_good(old->answer, is_unknown ? table.number_retry : table.lifetime)) {
+      if (is_unknown) return table.kind.unknown;
       *number = old->answer.number;
       return 0;
     }
@@ -265,8 +272,9 @@ i32 NIHSL::name_of(LookupTable& table, u32 number, const VEM_UC* number_text, bo
   const auto old = table.find(matches);
   if (old) {
     TRACE(2, words.found, words.operation, number_text);
-    if (old->answer.expiry >= seconds_now()) {
-      if (old->answer.status == network::LOOKUP_NAME_UNKNOWN) return table.kind.unknown;
+    const bool is_unknown = old->answer.status == network::LOOKUP_NAME_UNKNOWN;
+    if (is_good(old->answer, is_unknown ? table.name_retry : table.lifetime)) {
+      if (is_unknown) return table.kind.unknown;
       return give_name(old->answer.name, buffer, length, words.operation);
     }
     TRACE(2, words.retrying, words.operation, number_text);

@@ -106,6 +106,13 @@ TEST_F(NameLookupCache, AsksOnceForEachName) {
   EXPECT_EQ(find_host(u"Server", NI_LOOKUP_CACHE_ONLY), NIEHOST_UNKNOWN);
 }
 
+TEST_F(NameLookupCache, AsksAgainAfterTheClockWasSetBack) {
+  EXPECT_EQ(find_host(u"nowhere"), NIEHOST_UNKNOWN);
+  host.aliases[0] = "nowhere";
+  now -= 3600;
+  EXPECT_EQ(find_host(u"nowhere"), 0);
+}
+
 TEST_F(NameLookupCache, SaysWhatIsUnknownEachTime) {
   for (int i = 0; i < 2; ++i) {
     ErrClear();
