@@ -12,6 +12,7 @@
 #include "core/call_trace.h"
 #include "core/connection_errors.h"
 #include "core/connection_lifecycle.h"
+#include "core/gateway_services.h"
 #include "core/thread_block.h"
 #include "gateway/cpic_start_and_versions.h"
 #include "text/formatted_text.h"
@@ -67,8 +68,8 @@ ZOP_HANDLE accept_fast_or_fallback(VEM_UC** argv) {
   const VEM_UC* const system_number = zop_settings.fallback_sysnr;
   if (host == nullptr || system_number == nullptr) return zopRegisterSharedMemory(argv);
   VEM_UC line[600];
-  if (snprintfU16(line, std::size(line), u"-a%s -g%s -xvemgw%s", u"vemfallback", host,
-                  system_number) < 0) {
+  if (snprintfU16(line, std::size(line), u"-a%s -g%s -x%s", u"vemfallback", host,
+                  GatewayServiceName(TextView(system_number)).text) < 0) {
     zop_set_message(u"FZOP_FALLBACK_HOST is too long");
     return 0;
   }

@@ -103,17 +103,6 @@ TEST_F(Accept, SaysWhatIsMissing) {
   }
 }
 
-TEST(GatewayService, BecomesAPortOnlyInItsTwoForms) {
-  const std::pair<std::u16string, TextView> cases[] = {
-      {u"vemgw17", u"3317"},    {u"vemgw00s", u"4800"},      {u"vemgw", u"vemgw"},
-      {u"vemgw1", u"vemgw1"},   {u"vemgw123", u"vemgw123"},  {u"vemgwab", u"vemgwab"},
-      {u"vemdp00", u"vemdp00"}, {u"vemgw00st", u"vemgw00st"}};
-  for (auto [service, port] : cases) {
-    turn_service_into_port(service.data());
-    EXPECT_EQ(service.c_str(), port);
-  }
-}
-
 TEST_F(Accept, AStartedProgramHandsOnCopiesWithPorts) {
   const ZOP_HANDLE handle =
       accept({u"vemgw01", u"host", u"vemgw17", u"-z", u"vemgw18s", u"GWSERV=vemgw19", u"GWSERV="});

@@ -9,6 +9,7 @@
 #include "api/message_servers.h"
 #include "api/partner_names.h"
 #include "core/environment_cache.h"
+#include "core/gateway_services.h"
 #include "text/c_runtime_text16.h"
 #include "text/character_classes.h"
 #include "text/system_names.h"
@@ -210,11 +211,10 @@ bool take_application_server(Section& section, ZopOpenInfo& info, ZopOpenOptions
   if (!require(section, {&Section::ashost, &Section::sysnr})) return false;
   const i32 number = system_number_in(section.sysnr.text);
   if (!take_system_number(number, info.system_number)) return false;
-  VEM_UC service[16];
-  sprintfU16(service, u"vemgw%02d%s", number, is_protected(section) ? u"s" : u"");
+  const GatewayServiceName service(number, is_protected(section));
   set_text(options.host, section.ashost.text);
   set_text(options.gateway_host, section.gwhost.or_else(section.ashost.text));
-  return take_padded_name(info.gateway_service, section.gwserv.or_else(service), u"GWSERV");
+  return take_padded_name(info.gateway_service, section.gwserv.or_else(service.text), u"GWSERV");
 }
 
 bool take_logon_group(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {

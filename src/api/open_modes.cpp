@@ -1,16 +1,17 @@
 #include "api/open_modes.h"
 
 #include "api/partner_names.h"
+#include "core/gateway_services.h"
 #include "text/system_names.h"
 
 namespace {
 
 // Without a service it is the one of that system number.
 bool take_gateway_service(const VEM_UC* service, i32 number, ZopOpenInfo& info,
-                          const VEM_UC* suffix = u"") {
-  VEM_UC usual[20];
-  sprintfU16(usual, u"vemgw%02d%s", number, suffix);
-  return take_padded_name(info.gateway_service, service ? service : usual, u"GWSERV");
+                          bool is_protected = false) {
+  return take_padded_name(info.gateway_service,
+                          service ? service : GatewayServiceName(number, is_protected).text,
+                          u"GWSERV");
 }
 
 bool take_gateway(const VEM_UC* host, const VEM_UC* service, ZopOpenInfo& info,
@@ -93,7 +94,7 @@ bool zop_make_gateway_service(const ZOP_OPTIONS* options, ZopOpenInfo* info, Zop
   if (!take_protection(*system.ext_data, *texts)) return false;
   const bool takes_secure_gateway =
       texts->qap_mode == 1 && !names_service(params) && environment_text(u"ZOP_QAP_GWSERV_OLD");
-  return !takes_secure_gateway || take_gateway_service(nullptr, system.sysnr, *info, u"s");
+  return !takes_secure_gateway || take_gateway_service(nullptr, system.sysnr, *info, true);
 }
 
 bool zop_open_copy_connopt(const ZOP_OPTIONS* options, ZopOpenInfo* info, ZopOpenOptions* texts) {

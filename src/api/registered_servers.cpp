@@ -1,8 +1,8 @@
 // Asking a gateway about the servers that are registered under an id, and ending them.
 
 #include "api/library_start_stop.h"
-#include "api/server_arguments.h"
 #include "call/error_reports.h"
+#include "core/gateway_services.h"
 #include "gateway/registered_server_driver.h"
 #include "zop/server.h"
 

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "api/partner_names.h"
-#include "text/character_classes.h"
+#include "core/gateway_services.h"
 
 namespace {
 
@@ -95,17 +95,6 @@ const VEM_UC* take_option_value(Arguments arguments, std::size_t* index) {
   const VEM_UC* const rest = arguments[*index] + 2;
   if (*rest != 0) return rest;
   return *index + 1 < arguments.size() ? arguments[++*index] : nullptr;
-}
-
-void turn_service_into_port(VEM_UC* service) {
-  constexpr TextView kName = u"vemgw";
-  if (!TextView(service).starts_with(kName)) return;
-  const TextView rest = service + kName.size();
-  if (rest.size() < 2 || !isdigitU16(rest[0]) || !isdigitU16(rest[1])) return;
-  const bool is_secure = rest.substr(2) == u"s";
-  if (rest.size() > 2 && !is_secure) return;
-  const VEM_UC port[] = {is_secure ? u'4' : u'3', is_secure ? u'8' : u'3', rest[0], rest[1], 0};
-  std::ranges::copy(port, service);
 }
 
 OwnArguments OwnArguments::for_gateway(Arguments arguments) {

@@ -26,9 +26,6 @@ bool asks_for_protection(Arguments arguments);  // by -S, -Q or -L
 // *index then moves. Null when there is none.
 const VEM_UC* take_option_value(Arguments arguments, std::size_t* index);
 
-// "vemgwNN" becomes "33NN", and "vemgwNNs" "48NN"; any other text stays. It never grows.
-void turn_service_into_port(VEM_UC* service);
-
 // Arguments of the library's own, and the vector over them. All three may throw std::bad_alloc.
 class OwnArguments {
  public:

@@ -5,6 +5,7 @@
 
 #include "core/connection_memory.h"
 #include "core/environment_cache.h"
+#include "core/gateway_services.h"
 #include "core/transport_drivers.h"
 #include "gateway/conversation_settings.h"
 #include "gateway/cpic_texts.h"
@@ -216,16 +217,8 @@ void find_service(const Request& request, Partner& partner) {
       set_padded(request.info.system_number, routed.substr(routed.size() - 2));
     return;
   }
-  constexpr TextView kPrefix = u"vemgw";
-  const TextView name = trimmed(request.info.gateway_service);
-  if (!name.starts_with(kPrefix)) {
-    set_text(partner.service, name);
-    return;
-  }
-  const TextView rest = name.substr(kPrefix.size());
-  const bool is_secure = rest.size() > 2 && rest[2] == u's';
-  set_text(partner.service, is_secure ? u"48" : u"33");
-  rest.copy(partner.service + 2, 2);
+  set_text(partner.service, trimmed(request.info.gateway_service));
+  turn_service_into_port(partner.service);
 }
 
 void find_lu_and_tp(const Request& request, Partner& partner) {

@@ -53,6 +53,9 @@ TEST_F(OpenClientTest, TheNameOfAGatewaysServiceBecomesItsPort) {
     ASSERT_EQ(open(), 0u);
     EXPECT_TRUE(contains(message(), number)) << message();
   }
+  set_padded(info.gateway_service, u"vemgw5");  // is no such name
+  ASSERT_EQ(open(), 0u);
+  EXPECT_FALSE(contains(message(), "335")) << message();
 }
 
 TEST_F(OpenClientTest, ARefusedHostNameCostsNoConversation) {

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "core/environment_cache.h"
+#include "core/gateway_services.h"
 #include "groups/client_operations.h"
 #include "groups/group_lists.h"
 #include "groups/group_table.h"
@@ -133,8 +134,7 @@ i32 take_server(ZopOpenInfo& info, ZopOpenOptions& options, const VEM_UC* addres
 }
 
 void use_secure_gateway(ZopOpenInfo& info) {
-  set_text(info.gateway_service, u"vemgw..s");
-  std::ranges::copy(info.system_number, info.gateway_service + 5);
+  set_text(info.gateway_service, GatewayServiceName(text_of(info.system_number), true).text);
 }
 
 i32 balance(ZopOpenInfo& info, ZopOpenOptions& options, VEM_UC* qap_name, bool is_protected,

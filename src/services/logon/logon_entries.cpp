@@ -4,6 +4,7 @@
 
 #include "api/message_servers.h"
 #include "base/ini_files.h"
+#include "core/gateway_services.h"
 #include "platform/files.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
@@ -108,7 +109,7 @@ void take(Item& item, ZopLogonEntry& entry) {
   item.put(entry.gateway_host, u"Server");
   VEM_UC number[5];
   item.put(number, u"Database", u"00");
-  set_text(entry.gateway_service, std::u16string(u"vemgw") + number);
+  set_text(entry.gateway_service, GatewayServiceName(TextView(number)).text);
 }
 
 }  // namespace
