@@ -159,7 +159,9 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  *                                    refused, as the top of this file says
  * Frees       the caller: its tables, and what it receives into strings (parameters.h). The key is
  *             the library's, and good until this thread's next receive.
- * Connection  stays open after the first three answers and when nothing was sent; else closed. */
+ * Connection  stays open after the first three answers and when nothing was sent; else closed. The
+ *             tables may then be empty or hold a part of the reply: to repeat the call, fill them
+ *             anew first. */
 ZOP_API ZOP_RC ZopCallReceiveU(ZOP_HANDLE connection, const VEM_UC* function,
                                const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
                                ZOP_TABLE* tables, VEM_UC** exception);
@@ -190,7 +192,9 @@ ZOP_API ZOP_RC ZopCallU(ZOP_HANDLE connection, const VEM_UC* function,
                         const ZOP_PARAMETER* importing, ZOP_TABLE* tables);
 
 /* Waits for the reply to a call. Calls back to installed functions are served meanwhile.
- * Takes, answers, frees and connection: as ZopCallReceiveU. The tables are those of the call. */
+ * Takes, answers, frees and connection: as ZopCallReceiveU. The tables are those of the call. They
+ * may have changed since, or be in other calls: the reply takes the place of all their lines. One
+ * that is left out here stays as it is. */
 ZOP_API ZOP_RC ZopReceiveU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables,
                            VEM_UC** exception);
 

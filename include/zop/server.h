@@ -119,7 +119,7 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  * another length. So change or delete it only between the data and the answer of a call, or when
  * the connection has ended; a call that finds it gone fails, as does one that declares lines which
  * it cannot have. It is then one with the caller's: each message takes changes of either to the
- * other, parameter or not. */
+ * other, parameter or not. So hand it to another thread only together with the connection. */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 

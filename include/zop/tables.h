@@ -11,8 +11,10 @@
  * lines never move in memory: the address of a line stays good until that line is deleted or the
  * table is emptied or deleted. It is aligned to 8 bytes when the line width is a multiple of 8.
  *
- * A table belongs to one thread at a time. A handle of 0 is an empty table that takes no lines.
- * Memory that runs out while a table grows is a runtime error, and so is a line width of 0.
+ * A table belongs to one thread at a time. One that a server keeps between its calls
+ * (ZOP_ITMODE_KEEPALIVE) goes to another thread only together with its connections. A handle of 0
+ * is an empty table that takes no lines. Memory that runs out while a table grows is a runtime
+ * error, and so is a line width of 0.
  */
 #ifndef ZOP_TABLES_H
 #define ZOP_TABLES_H

@@ -4,6 +4,7 @@
 #include "call/call_message_writer.h"
 #include "call/call_names.h"
 #include "call/received_parameter_lookup.h"
+#include "call/table_deltas.h"
 #include "core/connection_ending.h"
 #include "core/last_error.h"
 #include "core/thread_block.h"
@@ -178,6 +179,7 @@ IoCode zop_call_body(ZOP_HANDLE handle, const VEM_UC* function, u32 function_len
 ReceiveResult zop_receive_body(ZOP_HANDLE handle, const ZOP_PARAMETER* first,
                                const ZOP_PARAMETER* second, ZOP_TABLE* tables, VEM_UC** exception) {
   zop_forget_name(handle);
+  delta_expect_reply(handle, tables);
   ZopFindCtx places = {.first = first, .second = second, .tables = tables};
   if (exception == nullptr) {
     return zop_extended_receive(handle, zop_find_param, &places, nullptr, nullptr, nullptr);

@@ -26,10 +26,12 @@ ZOP_RC code_of_cancel(IoCode code) {
   return code == ZOPIO_NOT_SUPPORTED ? ZOP_CALL_NOT_SUPPORTED : zop_map_receive_rc(code);
 }
 
-// Nobody else will receive it. It is read like any other, as tables that both sides keep may have
-// changed. Of a call back the rest goes with the next write, and its function serves what follows.
+// Nobody else will receive it. It is read like any other, to learn which of the tables that both
+// sides keep have changed there, and must go whole the next time. Of a call back the rest goes with
+// the next write, and its function serves what follows.
 void drop_reply(ConnectionRef connection) {
   VEM_UC* exception;
+  delta_drop_reply(connection.handle);
   zop_receive_body(connection.handle, nullptr, nullptr, nullptr, &exception);
   if (connection.get() == nullptr) return;
   zop_note_reply(connection.handle);

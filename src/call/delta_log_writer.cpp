@@ -32,12 +32,13 @@ std::optional<Due> settle(DeltaRegistry& registry, std::size_t index) REQUIRES(l
     object->discarded = true;
     return Due{entry, nullptr};
   }
-  if (object->thread != this_thread()) {
+  if (object->head->thread != this_thread()) {
     object->withdrawn = true;
     return Due{{entry.id, kDeltaReject, 0, 0}, nullptr};
   }
   if (object->rebuild_pending && entry.operation != kDeltaRebuild) return {};
   object->changed = false;
+  touch({&registry, entry.id, object});
   if (std::exchange(object->rebuild_pending, false)) claim(*object->head);
   return Due{entry, object->head};
 }
@@ -140,13 +141,22 @@ void withdraw_all(DeltaRegistry& registry) {
   }
 }
 
+// Lets the tables go whose lines have been written, also when the connection has failed or gone.
+struct LettingGo {
+  ZOP_HANDLE handle;
+  ~LettingGo() {
+    if (DeltaRegistry* registry = registry_of(handle)) let_go(*registry);
+  }
+};
+
 // Null when there is nothing to send. A log that will never be sent is dropped.
 DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return nullptr;
-  const bool drops_call = std::exchange(connection->incoming.unread, false);
+  connection->incoming.unread = false;
   DeltaRegistry* registry = connection->delta.registry;
   if (!registry) return nullptr;
+  const bool drops_call = std::exchange(registry->call_unread, false);
   if (!active_connection(handle)) {
     delta_log_reset(handle);
     return nullptr;
@@ -179,6 +189,7 @@ IoCode ox_zopplog(ZOP_HANDLE handle) {
     zop_error_printf(handle, u"DELTA_NOMEM in ox_logentry\n");
     return zop_fail(registry->connection, ZOPIO_ERROR_NOMEM);
   }
+  const LettingGo letting_go = {handle};
   for (std::size_t index = 0; const auto due = next_due(*registry, &index);) {
     if (const IoCode failure = put_due(*registry, *due)) return failure;
   }

@@ -48,12 +48,52 @@ void apply_confirmation(Registration known, ConfirmCode code) REQUIRES(lock) {
   }
 }
 
-Registration playable(ZOP_HANDLE handle, u32 id) REQUIRES(lock) {
+// Whether the table belongs to the thread that receives, or to the one that it does so for.
+bool is_own(const Registration& at) REQUIRES(lock) {
+  const u32 thread = at.object->head->thread;
+  return thread == this_thread() || thread == at.registry->connection.delta.calling_thread;
+}
+
+// Changes reach the tables of this side's calls in any case. Of others, a client's own changes win.
+bool takes_changes(const Registration& at) REQUIRES(lock) {
+  const DeltaObject& object = *at.object;
+  if (!is_expected(at)) return false;
+  if (object.sent_in != 0) return true;
+  const bool is_clients = zop_stx_is_calling(at.registry->connection) && object.changed &&
+                          object.brought_in != at.registry->served_call;
+  return is_own(at) && !is_clients;
+}
+
+// Whether a message may have the table as a parameter.
+bool may_be_named(const Registration& at) REQUIRES(lock) {
+  return at.object->sent_in != 0 || at.object->is_kept || is_own(at) ||
+         !zop_stx_is_calling(at.registry->connection);
+}
+
+// The lines for the message: those of the table, or those kept aside. A call back must not touch a
+// table of the outer call that the program may have handed on. Null without memory.
+DELTA_HEAD* lines_of(const Registration& at) REQUIRES(lock) {
+  const DeltaObject& object = *at.object;
+  const bool may_be_elsewhere = object.sent_in != 0 && !at.registry->expected && !object.is_left;
+  if (may_be_elsewhere && !object.aside) keep_aside(at, copy_to_keep(table_of(object.head)));
+  if (object.aside) return &object.aside->extension->second->registration;
+  return object.withdrawn ? nullptr : object.head;
+}
+
+// The table that changes are played back on. Null when there is none.
+DELTA_HEAD* playable(ZOP_HANDLE handle, u32 id) REQUIRES(lock) {
   const Registration known = find({handle, id});
-  if (!known || known.object->discarded || known.object->withdrawn) return {};
-  if (may_touch(known)) return known;
-  give_up(known);
-  return {};
+  if (!known || known.object->discarded || known.object->withdrawn) return nullptr;
+  if (!takes_changes(known)) {
+    give_up(known);
+    return nullptr;
+  }
+  DELTA_HEAD* head = lines_of(known);
+  if (!head || known.object->aside) return head;
+  const u32 caller = known.registry->connection.delta.calling_thread;
+  if (!known.object->is_touched) claim(*head, caller != 0 ? caller : this_thread());
+  touch(known);
+  return head;
 }
 
 void copy_lines(TABH* target, const TABH* source) {
@@ -121,13 +161,15 @@ GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table) {
   const ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection) return ZOPGET_NO_HANDLE;
   const DELTA_HEAD* head = nullptr;
+  std::shared_ptr<TABH> aside;
   if (!connection->delta.off) {
     const LockGuard guard(lock);
     const Registration known = find({handle, id});
-    if (known && known.object->is_shared() &&
-        (may_touch(known) || known.object->is_kept || !zop_stx_is_calling(*connection))) {
-      head = known.object->head;
-      claim(*head);
+    if (known && known.object->is_shared() && may_be_named(known)) {
+      head = lines_of(known);
+      aside = known.object->aside;
+      known.object->is_lent = !aside && known.registry->caller != 0;
+      if (head && !aside) claim(*head);
     }
   }
   if (!head) return no_object(*connection, id);
@@ -162,8 +204,7 @@ GetCode delta_find_table(ZOP_HANDLE handle, u32 id, DELTA_HEAD** head) {
 DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id) {
   if (!active_connection(handle)) return nullptr;
   const LockGuard guard(lock);
-  const Registration known = playable(handle, id);
-  return known ? known.object->head : nullptr;
+  return playable(handle, id);
 }
 
 GetCode ox_deltapb(ZOP_HANDLE handle, const DeltaLogEntry* change, void** line) {

@@ -2,6 +2,8 @@
 // What the delta manager (table_deltas.h) keeps of a table's copy and of a change to it.
 #pragma once
 
+#include <memory>
+
 #include "tables/table_change_log.h"
 #include "zop/types.h"
 
@@ -50,15 +52,20 @@ struct DeltaObject {
   bool confirmation_requested;
   bool withdrawn;
   bool playback_running;
-  bool changed;  // in a way that the partner has not been told
-  u64 since;     // entries of the log before this one belong to an earlier life of the id
-  u32 thread;    // to which the table belongs
-  bool is_lent;  // by the registry's caller, until the call back is answered
-  bool is_kept;  // made for a call back that this client has served
+  bool changed;     // in a way that the partner has not been told
+  u64 since;        // entries of the log before this one belong to an earlier life of the id
+  bool is_lent;     // by the registry's caller, until the call back is answered
+  bool is_kept;     // made for a call back that this client has served
+  bool is_touched;  // by the message that the registry's toucher reads or writes
 
   u64 messages_before;  // that this side had sent when this life of the id began
   u64 brought_in;       // the last served call that had the table as a parameter
   u64 brought_as;       // the hash of that parameter's name; 0 when there were several
+
+  u32 sent_in;                  // the call of this side that awaits its reply, counted from 1
+  u64 sent_during;              // the served call at that time
+  bool is_left;                 // to the call, by a receive that has brought a call back
+  std::shared_ptr<TABH> aside;  // the lines as they were sent, if the table has changed since
 
   bool is_shared() const { return !discarded && !confirmation_requested && !withdrawn; }
 };

@@ -70,6 +70,11 @@ ZopCntl* active_connection(ZOP_HANDLE handle) {
   return connection && !connection->state.closed && !connection->delta.off ? connection : nullptr;
 }
 
+DeltaRegistry* registry_of(ZOP_HANDLE handle) {
+  const ZopCntl* connection = zop_get_cntl(handle);
+  return connection ? connection->delta.registry : nullptr;
+}
+
 DeltaRegistry* make_registry(ZopCntl& connection) {
   DeltaRegistry*& registry = connection.delta.registry;
   if (!registry) {
@@ -80,8 +85,7 @@ DeltaRegistry* make_registry(ZopCntl& connection) {
 }
 
 Registration find(DeltaLink link) {
-  const ZopCntl* connection = zop_get_cntl(link.handle);
-  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  DeltaRegistry* registry = registry_of(link.handle);
   return registry ? Registration{registry, link.id, registry->find(link.id)} : Registration{};
 }
 
@@ -135,22 +139,38 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) {
 }
 
 void claim(const DELTA_HEAD& head, u32 thread) {
+  head.thread = thread;
+  watch(head);
+}
+
+void watch(const DELTA_HEAD& head) {
+  std::atomic_ref(head.ready_thread).store(0, std::memory_order_relaxed);
   std::atomic_ref(head.quiet_thread).store(0, std::memory_order_relaxed);
-  for (Registration at = first_of(head); at; at = find(at.object->next)) pass_to(thread, at);
 }
 
-void pass_to(u32 thread, Registration registration) {
-  DeltaObject& object = *registration.object;
-  if (object.thread == thread) return;
-  const u32 caller = registration.registry->caller;
-  object.is_lent = caller != 0 && thread != caller && (object.is_lent || object.thread == caller);
-  object.thread = thread;
+void touch(Registration registration) {
+  if (registration.object->is_touched) return;
+  DeltaRegistry& registry = *registration.registry;
+  try {
+    registry.touched.push_back(registration.id);
+  } catch (const std::bad_alloc&) {
+    registry.log_incomplete = true;
+    return;
+  }
+  registry.toucher = this_thread();
+  registration.object->is_touched = true;
 }
 
-bool may_touch(Registration registration) {
-  const u32 thread = registration.object->thread;
-  return thread == this_thread() ||
-         thread == registration.registry->connection.delta.calling_thread;
+void let_go(DeltaRegistry& registry) {
+  if (registry.touched.empty()) return;
+  const platform::LockGuard guard(lock);
+  for (const u32 id : registry.touched) {
+    DeltaObject* object = registry.find(id);
+    if (!object) continue;
+    object->is_touched = false;
+    watch(*object->head);
+  }
+  registry.touched.clear();
 }
 
 void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry) {
@@ -174,6 +194,7 @@ void log_rebuild(Registration registration) {
 void give_up(Registration known) {
   if (known.object->is_shared()) append_to_log(*known.registry, {known.id, kDeltaReject, 0, 0});
   known.object->withdrawn = true;
+  known.object->aside.reset();
 }
 
 void empty_log(DeltaRegistry& registry) {

@@ -8,12 +8,15 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "call/delta_records.h"
+#include "call/owned_table.h"
 #include "call/table_delta_trace.h"
 #include "core/connection_table.h"
 #include "platform/lock.h"
+#include "zop/parameters.h"
 
 namespace deltas {
 // Guards all registries and every DELTA_HEAD. It is never held while a table changes or a
@@ -33,11 +36,17 @@ struct DeltaRegistry {
   bool log_incomplete GUARDED_BY(deltas::lock) = false;  // for want of memory
   // The thread whose call has led to the call back that this client serves; else 0.
   u32 caller GUARDED_BY(deltas::lock) = 0;
+  u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
+  u32 toucher GUARDED_BY(deltas::lock) = 0;      // the thread whose message has touched tables
 
   // What the connection's own thread alone changes, and may read without the lock.
-  u32 highest_id = 0;   // changed under the lock, where other threads read it
-  u64 messages = 0;     // that this side has sent
-  u64 served_call = 1;  // changes when one arrives and when it is answered
+  u32 highest_id = 0;  // changed under the lock, where other threads read it
+  u64 messages = 0;    // that this side has sent
+  std::vector<u32> touched;
+  std::vector<u32> sent;  // with calls that await their replies, the innermost call's last
+  std::optional<const ZOP_TABLE*> expected;  // of the receive under way; none: no reply is awaited
+  bool drops_reply = false;                  // which then changes nothing
+  bool call_unread = false;                  // the values of the call that has arrived last
 
   u64 log_end() const REQUIRES(deltas::lock) { return log_start + log.size(); }
   bool has_given(u32 id) const { return id != 0 && id <= highest_id; }
@@ -55,6 +64,7 @@ u32 this_thread();
 // The connection if it is open, this thread may use it and its deltas are on.
 ZopCntl* active_connection(ZOP_HANDLE handle);
 
+DeltaRegistry* registry_of(ZOP_HANDLE handle);  // null when there is none
 // Null without memory.
 DeltaRegistry* make_registry(ZopCntl& connection) REQUIRES(lock);
 
@@ -81,9 +91,23 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) REQUIRES(lock);
 
 // The table now belongs to that thread.
 void claim(const DELTA_HEAD& head, u32 thread = this_thread()) REQUIRES(lock);
-void pass_to(u32 thread, Registration registration) REQUIRES(lock);  // one of its objects alone
-// Whether the calling thread may write what it receives into the object's table.
-bool may_touch(Registration registration) REQUIRES(lock);
+// Its next change counts as the first.
+void watch(const DELTA_HEAD& head);
+
+// While a message is at work on a table's lines, other threads wait before they change or delete
+// it. All that a connection has touched are let go together.
+void touch(Registration registration) REQUIRES(lock);
+void let_go(DeltaRegistry& registry);
+
+// Before the lines of a table change, and before it is deleted (delta_sent_tables.cpp).
+void prepare_change(const DELTA_HEAD& head);
+void prepare_deletion(const DELTA_HEAD& head);
+// A copy of the lines as they were sent, and what a reply needs it for. Null without memory: the
+// receive then fails.
+OwnedTable copy_to_keep(const TABH* table);
+void keep_aside(Registration registration, OwnedTable copy) REQUIRES(lock);
+// Whether the receive under way may change the table, as far as that is due to its call.
+bool is_expected(Registration registration) REQUIRES(lock);
 
 void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry) REQUIRES(lock);
 void log_rebuild(Registration registration) REQUIRES(lock);

@@ -18,7 +18,15 @@ void change_call(ZOP_HANDLE handle, bool unread) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return;
   connection->incoming.unread = unread;
-  if (DeltaRegistry* registry = connection->delta.registry) ++registry->served_call;
+  DeltaRegistry* registry = connection->delta.registry;
+  if (!registry) return;
+  registry->call_unread = unread;
+  const LockGuard guard(lock);
+  ++registry->served_call;
+  // Its function may have changed what this side's calls have sent.
+  for (const u32 id : registry->sent) {
+    if (const DeltaObject* object = registry->find(id)) watch(*object->head);
+  }
 }
 
 // The connection if it is a client's whose tables have copies.

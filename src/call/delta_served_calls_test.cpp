@@ -112,7 +112,8 @@ TEST_F(CallsBack, BringAKeptTableToWhicheverThreadCalls) {
   EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 2, 2}));
 }
 
-// The helper calls too, and is called back in its turn, before it changes its caller's table.
+// The helper calls too, and is called back in its turn, before it changes its caller's table. That
+// is the call's until the reply.
 TEST_F(CallsBack, WithinOneAnotherReturnTheCallersTables) {
   OwnedTable kept;
   functions[u"Z_F"] = [&](ZOP_HANDLE server) {
@@ -152,7 +153,7 @@ TEST_F(CallsBack, WithinOneAnotherReturnTheCallersTables) {
   };
   EXPECT_EQ(call_with_helpers(FlightsParameter(own.get()), answer), ZOP_OK);
   hang_up();
-  EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 3}));
+  EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 3}));
 }
 
 }  // namespace delta_served_calls_test

@@ -79,15 +79,16 @@ void trace_conversion_details(const ZopCntl& connection, GetCode code) {
 }
 
 GetCode run_loop(ZOP_HANDLE handle, ReceivePhase phase, ZopRecvDesc& descriptor) {
+  const bool awaits_reply = descriptor.cntl && zop_awaits_reply(*descriptor.cntl);
   const AmidMessage receiving(descriptor.cntl, &OpenCalls::receiving);
   // A connection that has failed before has said why.
   if (descriptor.cntl && descriptor.cntl->error_state == ZOPIO_OK) zop_clear_last_failure();
   delta_set_enabled(handle, true);
   ox_zopstartread(handle);
   if (descriptor.cntl) descriptor.bytes_before = descriptor.cntl->statistics.read_bytes;
-  const GetCode code = ox_zopget(handle, phase, &descriptor);
+  GetCode code = ox_zopget(handle, phase, &descriptor);
   if (connection_of(handle, descriptor)) {
-    delta_receive_done(handle);
+    code = delta_receive_done(handle, code, awaits_reply);
     delta_set_enabled(handle, false);
   }
   if (code != ZOPGET_OK || !descriptor.table) return code;

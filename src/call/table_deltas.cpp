@@ -46,9 +46,14 @@ void forget_line(Registration at, u32 line) REQUIRES(lock) {
   }
 }
 
+bool wants_changes(const DeltaObject& object) {
+  return !object.discarded && !object.withdrawn && !object.rebuild_pending && !object.aside &&
+         !(object.confirmation_requested && object.changed);
+}
+
 void log_change(Registration at, const DeltaLogEntry& change) REQUIRES(lock) {
   DeltaObject& object = *at.object;
-  if (object.discarded || object.withdrawn || object.rebuild_pending) return;
+  if (!wants_changes(object)) return;
   if (at.registry->connection.delta.receiving_thread == this_thread()) {
     // Both sides have changed it, and what has been logged here no longer fits the lines.
     if (object.changed && !object.confirmation_requested) log_rebuild(at);
@@ -59,11 +64,6 @@ void log_change(Registration at, const DeltaLogEntry& change) REQUIRES(lock) {
   if (change.operation == kDeltaDelete) forget_line(at, change.line);
   if (change.operation != kDeltaRebuild) append_to_log(*at.registry, change);
   if (change.operation == kDeltaRebuild || at.registry->log.size() > kLongestLog) log_rebuild(at);
-}
-
-bool wants_changes(const DeltaObject& object) {
-  return !object.discarded && !object.withdrawn && !object.rebuild_pending &&
-         !(object.confirmation_requested && object.changed);
 }
 
 // What happens to a table as a whole, or is said about it.
@@ -111,7 +111,10 @@ u32 ox_regtable(DELTA_HEAD* head, ZOP_HANDLE handle, const DELTA_INFO* info, boo
   take_info(*head, info);
   claim(*head);
   const Registration known = find_in_chain(*head, handle);
-  if (known && known.object->is_shared()) {
+  // An earlier call that awaits its reply goes on with the partner's present copy.
+  const u32 sent_in = known ? known.object->sent_in : 0;
+  const bool is_free = sent_in == 0 || sent_in == connection->calls.awaited;
+  if (known && known.object->is_shared() && is_free && !known.object->aside) {
     if (is_new) *is_new = false;
     return known.id;
   }
@@ -131,6 +134,9 @@ bool delta_is_shared(ZOP_HANDLE handle, const TABH* table) {
 
 i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 info) {
   const bool is_change = !is_notice(operation) && operation != kDeltaPop;
+  if (operation == kDeltaDiscard) prepare_deletion(*registration);
+  if (is_change) prepare_change(*registration);
+  if (operation == kLinesChangeSoon) return 0;
   const std::atomic_ref quiet_thread(registration->quiet_thread);
   const u32 thread = this_thread();
   // Filling a table takes the lock only until the table is due to go whole.
@@ -146,7 +152,6 @@ i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 inf
   bool wanted = false;
   for (Registration at = first_of(*registration), next; at; at = next) {
     next = find(at.object->next);
-    pass_to(thread, at);
     if (is_change) {
       log_change(at, {at.id, operation, line, info});
       wanted = wanted || wants_changes(*at.object);
@@ -167,6 +172,10 @@ bool delta_set_enabled(ZOP_HANDLE handle, bool suspend) {
   const bool before = delta.receiving_thread != 0;
   delta.receiving_thread = suspend ? this_thread() : 0;
   if (suspend) connection->incoming.unread = false;
+  if (DeltaRegistry* registry = delta.registry) {
+    if (suspend) registry->call_unread = false;
+    let_go(*registry);
+  }
   return before && !delta.off;
 }
 

@@ -5,16 +5,21 @@
 //
 // A table may be deleted, and a connection closed, at any moment between two calls.
 //
-// Threads. A table belongs to the thread that last changed it, sent it or received it. Only that
-// thread's calls and replies, and the answer to its call, read or write its lines; so each of those
-// counts as a use of all its tables, whether they are parameters or not. What another thread takes
-// of them while it serves a call back returns with the reply. Another thread that otherwise works
-// on one of the table's connections never touches it: it withdraws the object instead, and the
-// table goes whole the next time. So a thread may change or delete its tables while other threads
-// use or close their connections. One exception is for the program to mind: a table that it has
-// kept from a call, or a call back, goes to whichever thread receives one that names it as a
-// parameter. The fields of a DELTA_HEAD are for this module alone, except for info, which the
-// table's thread may read.
+// A call's tables. The changes in a reply belong to the lines that were sent. So when such a table
+// changes before the reply has come, in whatever way, its lines are kept aside first. The reply's
+// changes are played back on those, and then they take the place of the table's. Only the tables
+// that the program names when it receives the reply take part in that.
+//
+// Threads. A table belongs to the thread that last changed it, sent it or received it. Apart from
+// a call's tables and its reply, only that thread's messages, and the answer to its call, read or
+// write its lines, whether it is a parameter or not. What another thread receives while it serves a
+// call back returns with the answer. Another thread that otherwise works on one of the table's
+// connections never touches it: it withdraws the object instead, and the table goes whole the next
+// time. So a thread may change or delete its tables while other threads use or close their
+// connections; it waits while a message is at work on the lines. One exception is for the program
+// to mind: a table that it has kept from a call, or a call back, goes to whichever thread receives
+// one that names it as a parameter. The fields of a DELTA_HEAD are for this module alone, except
+// for info, which the table's thread may read.
 //
 // A connection with deltas off ignores all of this.
 #pragma once
@@ -46,7 +51,7 @@ u32 ox_regtable(DELTA_HEAD* head, ZOP_HANDLE handle, const DELTA_INFO* info, boo
 bool delta_is_shared(ZOP_HANDLE handle, const TABH* table);
 
 // The tables' change hook: logs a DeltaOperation on all connections of the table. Answers 0. A log
-// that finds no memory fails the connection's next message.
+// that finds no memory fails the connection's next message, and so does a missing copy of lines.
 i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 info);
 void delta_install_hook();  // the first registration does it
 
@@ -58,6 +63,11 @@ inline void delta_hand_on(const TABH* table) {
 // Before a client's call: whoever receives its answer, or serves its calls back, does so for the
 // calling thread.
 void delta_call_begins(ZOP_HANDLE handle);
+// The call that is being written has the object's table as a parameter.
+void delta_note_sent(ZOP_HANDLE handle, u32 id);
+// Before the reply is received: it may change only these tables of the call, or nothing at all.
+void delta_expect_reply(ZOP_HANDLE handle, const ZOP_TABLE* tables);
+void delta_drop_reply(ZOP_HANDLE handle);
 
 // At the start of a message: the confirmations and withdrawals. At its end: the whole log.
 IoCode delta_send_pending(ZOP_HANDLE handle);
@@ -72,7 +82,8 @@ IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value);  // nothing for 0
 // While the calling thread receives, its changes are not logged for this connection.
 // Answers whether logging was suspended before.
 bool delta_set_enabled(ZOP_HANDLE handle, bool suspend);
-inline void delta_receive_done(ZOP_HANDLE) {}
+// Before logging resumes. Answers code, or else what has failed here.
+GetCode delta_receive_done(ZOP_HANDLE handle, GetCode code, bool awaited_reply);
 
 // Before the lines of any table that arrives whole, a rebuild excepted. id is that of its
 // kIdDeltaRequest, or 0; table is null when the lines are dropped or no copy shall be kept. The
@@ -81,7 +92,8 @@ inline void delta_receive_done(ZOP_HANDLE) {}
 GetCode delta_receive_table(ZOP_HANDLE handle, u32 id, TABH* table, const DELTA_INFO* info);
 
 // For kIdTableObject: the table that is this object, in *table. If that names one of the program's
-// already, the lines and the object move there. DELTA_NO_OBJECT when the lines are gone.
+// already, the lines and the object move there. DELTA_NO_OBJECT when the lines are gone. A table
+// that is not registered only holds the lines, until the receive ends: copy them then.
 GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table);
 
 enum ConfirmCode : u32 {

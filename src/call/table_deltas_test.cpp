@@ -95,7 +95,10 @@ TEST_F(TableDeltas, ACopyFollowsAnyRunOfChanges) {
         ASSERT_EQ(play(w.number(1), w.number(0), w.number(2), &line), ZOPGET_OK);
       }
       if (w.id == kIdDeltaData) set(line, w.data.at(0));
-      if (w.id == kIdDeltaFull) ItFreeU(copy);
+      if (w.id == kIdDeltaFull) {
+        delta_set_enabled(handle, true);
+        ItFreeU(copy);
+      }
       if (w.id == kIdLine) set(ItAppLineU(copy), w.data.at(0));
     }
     ASSERT_EQ(lines_of(copy), lines_of(table)) << round;
@@ -174,11 +177,12 @@ TEST_F(TableDeltas, ChangesAreNotSentAgainBehindTheWholeTable) {
   EXPECT_EQ(log(), Containers{});
 }
 
-TEST_F(TableDeltas, ChangesOfBothSidesEndInARebuild) {
+TEST_F(TableDeltas, OfChangesOnBothSidesTheClientsOwnStay) {
   share(table);
-  ItGupLineU(table, 2);
-  ASSERT_EQ(play(1, kDeltaFree, 0), ZOPGET_OK);
-  EXPECT_EQ(ids_of(log()), (Ids{kIdDeltaFull, kIdTableInfo}));
+  ItDelLineU(table, 1);
+  ASSERT_EQ(play(1, kDeltaDelete, 2), ZOPGET_OK);
+  EXPECT_EQ(lines_of(table), Bytes{20});
+  EXPECT_EQ(log(), Containers{about(kIdDeltaWithdraw, 1)});
 }
 
 TEST_F(TableDeltas, EachConnectionHearsOfAChangeButTheOneThatBroughtIt) {

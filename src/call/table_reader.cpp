@@ -147,8 +147,9 @@ GetCode link_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
     return ZOPGET_OK;
   }
   const EntryWidths widths = widths_of(connection, value);
-  // Whoever holds it already may have records of another length.
-  const bool fits_holder = record_width(table, widths.declared) == table->record_width;
+  // Whoever holds it already may have records of another length, or other lines by now.
+  const bool fits_holder =
+      table->registered && record_width(table, widths.declared) == table->record_width;
   // Entries that the program hands out one by one never get a copy (zop_settle_tables).
   const bool needs_copy = !fits_holder || (entry->itmode == ZOP_ITMODE_KEEPALIVE &&
                                            delta_is_parameter(handle, descriptor.delta_id));

@@ -273,6 +273,7 @@ IoCode put_registration(const ZopCallCtx& context, const ZopCntl& connection, Te
   const u32 id = head ? ox_regtable(head, handle, &info, lines_follow, 0) : 0;
   if (!*lines_follow && context.direction == kDirectionReply) return ZOPIO_OK;
   if (*lines_follow && id != 0) ox_confirm(handle, id, kConfirmRequested);
+  if (context.direction == kDirectionCall) delta_note_sent(handle, id);
 
   delta_trace_at(connection, 2, kDeltaSendName, id, name);
   const IoCode result = put_text(handle, kIdTableName, name);

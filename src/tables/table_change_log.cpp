@@ -1,6 +1,7 @@
 #include "tables/table_change_log.h"
 
 #include <atomic>
+#include <utility>
 
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
@@ -16,6 +17,17 @@ void ox_tSetChangeHook(TableChangeHook hook) { change_hook = hook; }
 i32 ox_tCallChangeHook(const DELTA_HEAD* registration, u32 change, u32 line, u32 value) {
   const TableChangeHook hook = change_hook;
   return hook != nullptr ? hook(registration, change, line, value) : 0;
+}
+
+void ox_tSwapLines(TABH* table, TABH* other) {
+  for (const TABH* changed : {table, other}) tables::log_change(changed, kTableRebuilt);
+  std::swap(table->body, other->body);
+  std::swap(table->line_count, other->line_count);
+  std::swap(table->first_block_lines, other->first_block_lines);
+  std::swap(table->received_length, other->received_length);
+  const u32 kind = table->index_kind;
+  table->index_kind = other->index_kind;
+  other->index_kind = kind;
 }
 
 i32 ox_tOp(TABH* table, u32 change, u32 line, void** address) {

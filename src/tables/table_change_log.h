@@ -14,14 +14,20 @@ enum TableChange : u32 {
   kTableDeleted = 9,
   kTableRebuilt = 10,   // changed as a whole
   kLineCorrected = 11,  // only played back
+
+  kLinesChangeSoon = 0x100,  // before lines are added or their index changes
 };
 
-// Called with the logical line and its slot + 1, or 0 where a change has none. After kTableDeleted
-// the registration is gone.
+// Called with the logical line and its slot + 1, or 0 where a change has none. Nothing has changed
+// yet, but for kLineAppended and kLineInserted, before which kLinesChangeSoon comes. After
+// kTableDeleted the registration is gone.
 using TableChangeHook = i32 (*)(const DELTA_HEAD* registration, u32 change, u32 line, u32 value);
 
 void ox_tSetChangeHook(TableChangeHook hook);  // null removes it
 i32 ox_tCallChangeHook(const DELTA_HEAD* registration, u32 change, u32 line, u32 value);
+
+// Gives each table the lines of the other, which have the same width.
+void ox_tSwapLines(TABH* table, TABH* other);
 
 // Plays back one change and gives the address of the line concerned, or null; address may be null.
 // Returns -1 when the line does not exist.

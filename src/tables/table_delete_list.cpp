@@ -54,6 +54,7 @@ void ox_tdellist(TABH* table, const TABH* list, i32 trusted) {
   }
 
   // Run by run from the end, so that the numbers of the lines still to delete stay as they are.
+  tables::log_change(table, kLinesChangeSoon);
   tables::prepare_removal(table, first, 1);  // before any change, as it may fail
   tables::log_change(table, kTableRebuilt);
   for (u32 last = n; last > 0;) {

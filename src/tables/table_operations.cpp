@@ -104,6 +104,7 @@ void ox_tinsertNoLog(TABH* table, u32 p, u32 n, TablePosition* position) {
   refuse_hashed(table, u"ox_tinsertNoLog");
   *position = {nullptr, p, kNone};
   if (table == nullptr || n == 0 || p - 1 > table->line_count) return;
+  tables::log_change(table, kLinesChangeSoon);
   tsvAppendBody(table, n);
   tsvInsertIndex(table, p, n, position);
   clear_line(table, position->physical);
@@ -181,6 +182,7 @@ u32 ox_tdel(TABH* table, u32 p, u32 n) {
   refuse_hashed(table, u"ox_tdel");
   if (!has_line(table, p) || n == 0) return 0;
   const u32 removed = std::min(n, table->line_count - p + 1);
+  tables::log_change(table, kLinesChangeSoon);
   tables::prepare_removal(table, p, removed);  // first, as it may fail: then nothing is logged
   if (n == 1 && table->line_count > 1) {
     tables::log_change(table, kLineDeleted, p);
@@ -229,16 +231,15 @@ void ox_tclear(TABH* table) {
 
 void ox_tFreeBody(TABH* table) {
   if (table == nullptr) return;
-  release_lines(table);
   tables::log_change(table, kTableRebuilt);
+  release_lines(table);
 }
 
 void ox_tDeleteContents(TABH* table) {
   if (table == nullptr) return;
-  ox_tclear(table);
   tables::log_change(table, kTableDeleted);
   table->registered = 0;
-  ox_tabhExtFree(table);
+  ox_tclear(table);
 }
 
 void ox_tRefreshFlat(TABH* table) {

@@ -292,6 +292,7 @@ void watch(TABH* table) {
   changes.clear();
   ox_tSetChangeHook([](const DELTA_HEAD* registration, u32 change, u32 line, u32 value) {
     EXPECT_EQ(registration->lgLOGO, 42u);
+    if (change == kLinesChangeSoon) return 0;
     changes.push_back({change, line, value});
     return 0;
   });
@@ -339,7 +340,7 @@ TEST(TableChangeLog, NamesEveryChange) {
       {"read what is gone", {}, [&] { EXPECT_EQ(ox_tgetForUpdate(table, 1), nullptr); }},
       {"release the lines", {{10, 0, 0}}, [&] { ox_tFreeBody(table); }},
       {"clear", {{8, 0, 0}, {10, 0, 0}}, [&] { ox_tclear(table); }},
-      {"delete", {{8, 0, 0}, {10, 0, 0}, {9, 0, 0}}, [&] { ox_tDeleteContents(table); }},
+      {"delete", {{9, 0, 0}}, [&] { ox_tDeleteContents(table); }},
       {"fill anew", {}, [&] { ox_tappend(table, nullptr); }},
   };
   for (const auto& [what, logged, work] : steps) {

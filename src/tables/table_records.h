@@ -75,9 +75,11 @@ struct DELTA_HEAD {
   DELTA_INFO info;
   u32 va : 3;                // 5 = valid registration
   u32 lo : 1;                // link only
-  mutable u32 quiet_thread;  // whose further changes no connection needs to hear of; 0: nobody's
+  mutable u32 thread;        // to which the table belongs
+  mutable u32 ready_thread;  // whose changes nobody needs to be prepared for; 0: nobody's
+  mutable u32 quiet_thread;  // and whose further ones no connection needs to hear of
 };
-static_assert(sizeof(DELTA_HEAD) == 40);
+static_assert(sizeof(DELTA_HEAD) == 48);
 
 struct TableExtension2 {
   struct TABH* table;  // right before the registration, from which the table is reached
