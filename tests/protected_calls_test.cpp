@@ -556,6 +556,24 @@ TEST_F(ProtectedCallsOverTime, WhoeverIsAboutToSendRenewsTheContext) {
   EXPECT_EQ(frames_of(kInit), 4);
 }
 
+TEST_F(ProtectedCallsOverTime, ACallerThatIsBusyDuringARenewalStillGetsItsReply) {
+  ZopSetSystemTimeoutU(1000);
+  register_server();
+  const ZOP_HANDLE connection = open("", Partner::kRegistered);
+  int32_t a = 3, b = 4, sum = 0;
+  const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
+                                     ZOP_PARAM(u"B", ZOPTYPE_INT, b), ZOP_PARAM_END};
+  const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
+  ASSERT_EQ(ZopCallU(connection, u"Z_SLOW", importing, nullptr), ZOP_OK);
+  ASSERT_EQ(ZopListenU(connection), ZOP_RETRY);
+  std::this_thread::sleep_for(1500ms);
+  VEM_UC* exception = nullptr;
+  EXPECT_EQ(ZopReceiveU(connection, exporting, nullptr, &exception), ZOP_OK)
+      << last_error().message;
+  EXPECT_EQ(sum, 7);
+  EXPECT_EQ(frames_of(kInit), 2);
+}
+
 // Drops what a side sends, from so many blocks on.
 auto silence(bool of_client, int from) {
   return [=, count = 0](Bytes block, bool from_client) mutable {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <limits>
 
 #include "gateway/conversation_steps.h"
 #include "gateway/secure_layer_calls.h"
@@ -60,8 +61,9 @@ u32 process_output(CpicConv* conv, const void* data, i32 length, Output* output)
 // Whichever lasts longer: a new connect, or the old context, which is good while the partner is
 // busy and does not answer. To be asked before the layer begins with a new one.
 platform::Deadline time_for_handshake(const CpicConv* conv) {
-  const i32 context_left = QapContextTimeLeft(conv->qap_hdl);
-  return conv->connect_timeout < 0 ? -1 : std::max(conv->connect_timeout, context_left);
+  constexpr i32 kNoLimit = std::numeric_limits<i32>::max();
+  return std::max(conv->connect_timeout >= 0 ? conv->connect_timeout : kNoLimit,
+                  QapContextTimeLeft(conv->qap_hdl));
 }
 
 class Handshake {
@@ -206,14 +208,13 @@ u32 protect(u8* id, CpicConv* conv, u8* header, const void* data, i32 length, co
     callers_end = std::max(callers_end.remaining_ms(), kPromptlyMs);
   }
   Handshake handshake(kOut, id, conv, header, extension);
-  Answer answer;
-  u32 code = goes_on ? handshake.read(callers_end, &answer)
-                     : handshake.exchange(output->block, callers_end, &answer);
-  while (code == CM_OK) {
-    code = shake_hands(&handshake, conv, callers_end, &answer);
+  u32 code = CM_OK;
+  for (bool is_sent = goes_on; code == CM_OK && !output->holds_data; is_sent = false) {
+    Answer answer;
+    code = is_sent ? handshake.read(callers_end, &answer)
+                   : handshake.exchange(output->block, callers_end, &answer);
+    if (code == CM_OK) code = shake_hands(&handshake, conv, callers_end, &answer);
     if (code == CM_OK) code = process_output(conv, data, length, output);
-    if (code != CM_OK || output->holds_data) break;
-    code = handshake.exchange(output->block, callers_end, &answer);
   }
   if (code == CM_OK) conv->handshake_end = -1;
   if (code == CM_VEM_TIMEOUT_RETRY) std::memcpy(conv->data(), data, static_cast<u32>(length));

@@ -136,6 +136,7 @@ TEST_F(ProtectedData, ABusyPartnerMayTakeAsLongForARenewalAsTheOldContextLasts) 
 TEST_F(ProtectedData, WhoOnlyLooksDoesNotWaitForABusyPartner) {
   ASSERT_EQ(receive_after_handshake("", "call").data, "call");
   mechanism->clock += 35500;
+  conv->connect_timeout = -1;
   ASSERT_EQ(send("reply"), CM_OK);
   set_timeout(0);
   EXPECT_EQ(receive(), Received{CM_VEM_TIMEOUT_RETRY});

@@ -311,7 +311,7 @@ u32 connect_entry(const VEM_UC* call, CpicConv* conv, u8 type, const VEM_UC* gwh
     CPIC_LOG(u"S90", call, u"GwIConnect", u"% 2.2d", error);
     ErrTrace(DpTrcHandle);
   } else {
-    NiNoticeSilence(conv->ni_hdl);
+    NiNoticeSilence(conv->ni_hdl2);
     code = remember_gateway(conv, gwhost, gwserv);
     if (code == CM_OK) code = adopt_header_version(conv, version);
   }
