@@ -42,6 +42,8 @@ void apply_confirmation(Registration known, ConfirmCode code) REQUIRES(lock) {
     if (was_requested && object.changed && object.is_shared()) log_rebuild(known);
   } else if (code == kConfirmWithdrawn) {
     object.withdrawn = true;
+    // A reply may give up the copy behind its changes. Otherwise it will bring the table whole.
+    if (!known.registry->expected) object.aside.reset();
     trace_step(*known.registry, kDeltaWithdrawn, known.id);
   } else if (code == kConfirmAccept && object.is_shared()) {
     append_to_log(*known.registry, {known.id, kDeltaConfirm, 0, 0});
@@ -89,10 +91,11 @@ DELTA_HEAD* playable(ZOP_HANDLE handle, u32 id) REQUIRES(lock) {
     return nullptr;
   }
   DELTA_HEAD* head = lines_of(known);
-  if (!head || known.object->aside) return head;
   const u32 caller = known.registry->connection.delta.calling_thread;
-  if (!known.object->is_touched) claim(*head, caller != 0 ? caller : this_thread());
-  touch(known);
+  if (head == known.object->head && !known.object->is_touched) {
+    claim(*head, caller != 0 ? caller : this_thread());
+  }
+  if (head) touch(known);
   return head;
 }
 
@@ -104,12 +107,13 @@ void copy_lines(TABH* target, const TABH* source) {
   }
 }
 
-GetCode relocate(ZOP_HANDLE handle, u32 id, const DELTA_HEAD& from, TABH* target) {
+GetCode relocate(ZOP_HANDLE handle, u32 id, const DELTA_HEAD& from, TABH* target, bool is_copy) {
   DELTA_HEAD* head = delta_head_make(target);
   if (!head) return ZOPGET_NO_MEMORY;
   {
     const LockGuard guard(lock);
     const Registration old = find({handle, id});
+    if (!old) return ZOPGET_NO_MEMORY;  // to keep other threads from it until now
     if (const Registration other = find_in_chain(*head, handle)) {
       give_up(other);
       remove(other);
@@ -119,6 +123,8 @@ GetCode relocate(ZOP_HANDLE handle, u32 id, const DELTA_HEAD& from, TABH* target
     const Registration moved = enter(*old.registry, id, *head);  // its entry is there already
     head->lo = 1;
     if (changed) log_rebuild(moved);
+    moved.object->ends_soon = is_copy;
+    touch(moved);
     trace_step(*moved.registry, kDeltaRelocated, id, head);
   }
   const bool copied = tables::attempt([&] { copy_lines(target, table_of(&from)); });
@@ -157,7 +163,13 @@ GetCode delta_receive_table(ZOP_HANDLE handle, u32 id, TABH* table, const DELTA_
   return registry->log_incomplete ? ZOPGET_NO_MEMORY : ZOPGET_OK;
 }
 
-GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table) {
+std::shared_ptr<TABH> delta_kept_aside(ZOP_HANDLE handle, u32 id) {
+  const LockGuard guard(lock);
+  const Registration known = find({handle, id});
+  return known ? known.object->aside : nullptr;
+}
+
+GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table, bool* is_copy) {
   const ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection) return ZOPGET_NO_HANDLE;
   const DELTA_HEAD* head = nullptr;
@@ -167,13 +179,19 @@ GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table) {
     const Registration known = find({handle, id});
     if (known && known.object->is_shared() && may_be_named(known)) {
       head = lines_of(known);
+      if (head) touch(known);
       aside = known.object->aside;
       known.object->is_lent = !aside && known.registry->caller != 0;
       if (head && !aside) claim(*head);
     }
   }
   if (!head) return no_object(*connection, id);
-  if (*table && *table != table_of(head)) return relocate(handle, id, *head, *table);
+  if (!*table && aside) {
+    *table = ItCreateU(u"as sent", aside->line_width, 0, 0);
+    if (!*table) return ZOPGET_NO_MEMORY;
+    *is_copy = true;
+  }
+  if (*table && *table != table_of(head)) return relocate(handle, id, *head, *table, *is_copy);
   *table = table_of(head);
   return ZOPGET_OK;
 }

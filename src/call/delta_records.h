@@ -57,6 +57,7 @@ struct DeltaObject {
   bool is_lent;     // by the registry's caller, until the call back is answered
   bool is_kept;     // made for a call back that this client has served
   bool is_touched;  // by the message that the registry's toucher reads or writes
+  bool ends_soon;   // with that message
 
   u64 messages_before;  // that this side had sent when this life of the id began
   u64 brought_in;       // the last served call that had the table as a parameter

@@ -169,6 +169,7 @@ void let_go(DeltaRegistry& registry) {
     if (!object) continue;
     object->is_touched = false;
     watch(*object->head);
+    if (std::exchange(object->ends_soon, false)) give_up({&registry, id, object});
   }
   registry.touched.clear();
 }

@@ -24,15 +24,17 @@ bool needs_lines(const Registration& at) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
   const u64 served = at.registry->served_call;
   const bool is_served = object.brought_in == served && served != object.sent_during;
-  return object.sent_in != 0 && !object.aside && !is_served && !is_receiving(at);
+  const bool is_with_call = object.sent_in != 0 && !object.withdrawn;
+  return is_with_call && !object.aside && !is_served && !is_receiving(at);
 }
 
-// False while another thread's message is at work on the lines.
-bool take_over(const DELTA_HEAD& head) {
+// False while another thread's message is at work on the lines, or on those kept aside for it.
+bool take_over(const DELTA_HEAD& head, bool to_delete) {
   const LockGuard guard(lock);
   bool is_partners = false;
   for (Registration at = first_of(head); at; at = find(at.object->next)) {
-    if (at.object->is_touched && at.registry->toucher != this_thread()) return false;
+    const bool is_in_use = at.object->is_touched && (to_delete || !at.object->aside);
+    if (is_in_use && at.registry->toucher != this_thread()) return false;
     is_partners = is_partners || is_receiving(at);
   }
   if (!is_partners) head.thread = this_thread();
@@ -105,14 +107,14 @@ namespace deltas {
 void prepare_change(const DELTA_HEAD& head) {
   const std::atomic_ref ready_thread(head.ready_thread);
   if (ready_thread.load(std::memory_order_relaxed) == this_thread()) return;
-  prepare_deletion(head);
+  while (!take_over(head, false)) platform::sleep_ms(1);
   while (const std::optional<DeltaLink> link = next_to_keep(head)) {
     keep_lines(table_of(&head), *link);
   }
 }
 
 void prepare_deletion(const DELTA_HEAD& head) {
-  while (!take_over(head)) platform::sleep_ms(1);
+  while (!take_over(head, true)) platform::sleep_ms(1);
 }
 
 OwnedTable copy_to_keep(const TABH* table) {
@@ -151,6 +153,7 @@ bool is_expected(Registration registration) {
 }  // namespace deltas
 
 void delta_note_sent(ZOP_HANDLE handle, u32 id) {
+  if (id == 0) return;
   const LockGuard guard(lock);
   const Registration known = find({handle, id});
   if (!known) return;

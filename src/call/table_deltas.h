@@ -92,9 +92,9 @@ GetCode delta_receive_done(ZOP_HANDLE handle, GetCode code, bool awaited_reply);
 GetCode delta_receive_table(ZOP_HANDLE handle, u32 id, TABH* table, const DELTA_INFO* info);
 
 // For kIdTableObject: the table that is this object, in *table. If that names one of the program's
-// already, the lines and the object move there. DELTA_NO_OBJECT when the lines are gone. A table
-// that is not registered only holds the lines, until the receive ends: copy them then.
-GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table);
+// already, the lines and the object move there. DELTA_NO_OBJECT when the lines are gone. *is_copy
+// becomes true when it is a new table, which the caller frees, as the program has changed its own.
+GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table, bool* is_copy);
 
 enum ConfirmCode : u32 {
   kConfirmRequested = 0,  // the table has been sent with its id
@@ -110,6 +110,8 @@ GetCode ox_confirm(ZOP_HANDLE handle, u32 id, ConfirmCode code);
 // The first tells an id that has never been given, as DELTA_NO_OBJECT.
 GetCode delta_find_table(ZOP_HANDLE handle, u32 id, DELTA_HEAD** head);
 DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id);
+// What they give may be lines kept aside: who uses them over several containers holds on to this.
+std::shared_ptr<TABH> delta_kept_aside(ZOP_HANDLE handle, u32 id);
 
 // Plays one change back. *line is the line that takes the data which follows, and has the table's
 // width; null when the operation has none or there is no table. line may be null.

@@ -250,7 +250,8 @@ TEST_F(TableDeltas, ADeletedTableIsWithdrawnOnceAndNeverTouched) {
   EXPECT_EQ(play(1, kDeltaAppend, 0, &line), ZOPGET_OK);
   EXPECT_EQ(line, nullptr);
   ITAB_H linked = nullptr;
-  EXPECT_EQ(delta_link_table(handle, 1, &linked), ZOPGET_INVALID);
+  bool is_copy = false;
+  EXPECT_EQ(delta_link_table(handle, 1, &linked, &is_copy), ZOPGET_INVALID);
   EXPECT_TRUE(get_object_by_handle(handle, 1)->discarded);
 }
 
@@ -303,7 +304,9 @@ TEST_F(TableDeltas, AnObjectMovesToTheTableThatTheProgramBrings) {
   share(table);
   ITAB_H brought = table_with(1, {{99}});
   delta_set_enabled(handle, true);
-  ASSERT_EQ(delta_link_table(handle, 1, &brought), ZOPGET_OK);
+  bool is_copy = false;
+  ASSERT_EQ(delta_link_table(handle, 1, &brought, &is_copy), ZOPGET_OK);
+  EXPECT_FALSE(is_copy);
   ASSERT_EQ(play(1, kDeltaDelete, 1), ZOPGET_OK);
   EXPECT_EQ(lines_of(brought), Bytes{20});
   EXPECT_EQ(lines_of(table), (Bytes{10, 20}));

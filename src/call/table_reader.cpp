@@ -79,6 +79,12 @@ bool suits(ITAB_H table, u32 type, EntryWidths widths) {
   return width >= widths.least && !is_too_wide(width, widths.declared);
 }
 
+TableOrigin origin_of_new_table(const ZOP_TABLE& entry) {
+  return entry.itmode == ZOP_ITMODE_KEEPALIVE ? kMadeToKeep
+         : entry.itmode == ZOP_ITMODE_BYVALUE ? kMadeByValue
+                                              : kMadeByReference;
+}
+
 GetCode make_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueInfo& value) {
   const EntryWidths widths = widths_of(connection, value);
   const u32 width = width_of_new_table(connection, descriptor, widths);
@@ -99,9 +105,7 @@ GetCode make_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
     }
     table->record_width = record_width(table, widths.declared);
     entry.ithandle = table;
-    entry.newitab = entry.itmode == ZOP_ITMODE_KEEPALIVE ? kMadeToKeep
-                    : entry.itmode == ZOP_ITMODE_BYVALUE ? kMadeByValue
-                                                         : kMadeByReference;
+    entry.newitab = origin_of_new_table(entry);
   }
   descriptor.table = entry.ithandle;
   return ZOPGET_OK;
@@ -139,7 +143,10 @@ GetCode link_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
   ZOP_TABLE* const entry = descriptor.table_entry;
   ITAB_H table = entry ? nullptr : static_cast<ITAB_H>(value.address);
   if (!entry && !table) return ZOPGET_OK;
-  if (const GetCode failure = delta_link_table(handle, descriptor.delta_id, &table)) return failure;
+  bool is_copy = false;
+  const GetCode result = delta_link_table(handle, descriptor.delta_id, &table, &is_copy);
+  OwnedTable copy(is_copy ? table : nullptr);
+  if (result != ZOPGET_OK) return result;
   if (!entry) {
     if (delta_traces_steps(connection)) {
       zop_trace_printf(u"==== Delta %u %3ld set link_only\n", handle, descriptor.delta_id);
@@ -147,19 +154,23 @@ GetCode link_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
     return ZOPGET_OK;
   }
   const EntryWidths widths = widths_of(connection, value);
-  // Whoever holds it already may have records of another length, or other lines by now.
-  const bool fits_holder =
-      table->registered && record_width(table, widths.declared) == table->record_width;
+  if (is_copy) table->record_width = record_width(table, widths.declared);
+  // Whoever holds it already may have records of another length.
+  const bool fits_holder = record_width(table, widths.declared) == table->record_width;
   // Entries that the program hands out one by one never get a copy (zop_settle_tables).
-  const bool needs_copy = !fits_holder || (entry->itmode == ZOP_ITMODE_KEEPALIVE &&
-                                           delta_is_parameter(handle, descriptor.delta_id));
+  const bool needs_copy =
+      !is_copy && (!fits_holder || (entry->itmode == ZOP_ITMODE_KEEPALIVE &&
+                                    delta_is_parameter(handle, descriptor.delta_id)));
   if (has_new_table(descriptor) || !suits(table, value.type, widths) ||
       (descriptor.dynamic && needs_copy)) {
     return partner_fault(handle, u"CALL_FUNCTION_OBJECT_ID", {descriptor.delta_id});
   }
   entry->ithandle = table;
   const bool is_shared = entry->itmode != ZOP_ITMODE_BYVALUE && fits_holder;
-  entry->newitab = is_shared ? kProgramsTable : kSharedByValue;
+  entry->newitab = is_copy     ? origin_of_new_table(*entry)
+                   : is_shared ? kProgramsTable
+                               : kSharedByValue;
+  copy.release();
   return ZOPGET_OK;
 }
 
@@ -168,6 +179,7 @@ GetCode find_copy(ZopCntl& connection, ZopRecvDesc& descriptor) {
   const GetCode result = delta_find_table(connection.handle, descriptor.delta_op.id, &head);
   if (result != ZOPGET_OK || !head) return result;
   descriptor.table = table_of(head);
+  descriptor.kept_aside = delta_kept_aside(connection.handle, descriptor.delta_op.id);
   descriptor.current = line_description_of(head);
   descriptor.line_type = descriptor.current.desc_type;
   // A server's table has its width from the partner.
