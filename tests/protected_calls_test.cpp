@@ -556,9 +556,32 @@ TEST_F(ProtectedCallsOverTime, WhoeverIsAboutToSendRenewsTheContext) {
   EXPECT_EQ(frames_of(kInit), 4);
 }
 
-TEST_F(ProtectedCallsOverTime, ACallerThatIsBusyDuringARenewalStillGetsItsReply) {
+class BusyCaller : public ProtectedCallsOverTime, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, BusyCaller, testing::Bool());
+
+// The server waits for its next call, or looks for it and has other work too.
+TEST_P(BusyCaller, GetsItsReplyAfterARenewalAndHoldsNobodyUp) {
+  static std::atomic<int64_t> longest_look = 0;
   ZopSetSystemTimeoutU(1000);
-  register_server();
+  if (!GetParam()) {
+    register_server();
+  } else {
+    Arguments arguments = site.registration();
+    arguments.insert(arguments.end(), {"-L" + library, "-Sp:server", "-Q8"});
+    const ZOP_HANDLE server = accept(arguments);
+    EXPECT_TRUE(site.gateway().await_registration("ORDERS"));
+    site.add_server([=] {
+      for (ZOP_RC rc = ZOP_OK; rc == ZOP_OK;) {
+        const auto start = std::chrono::steady_clock::now();
+        rc = ZopWaitForRequestU(server, 0);
+        const auto took = std::chrono::steady_clock::now() - start;
+        longest_look = std::max<int64_t>(longest_look, took / 1ms);
+        rc = rc == ZOP_OK ? ZopDispatchU(server) : rc == ZOP_RETRY ? ZOP_OK : rc;
+        std::this_thread::sleep_for(1ms);
+      }
+      return Ending{.rc = ZOP_CLOSED, .error = last_error()};
+    });
+  }
   const ZOP_HANDLE connection = open("", Partner::kRegistered);
   int32_t a = 3, b = 4, sum = 0;
   const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
@@ -566,12 +589,13 @@ TEST_F(ProtectedCallsOverTime, ACallerThatIsBusyDuringARenewalStillGetsItsReply)
   const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
   ASSERT_EQ(ZopCallU(connection, u"Z_SLOW", importing, nullptr), ZOP_OK);
   ASSERT_EQ(ZopListenU(connection), ZOP_RETRY);
-  std::this_thread::sleep_for(1500ms);
+  std::this_thread::sleep_for(2500ms);
   VEM_UC* exception = nullptr;
   EXPECT_EQ(ZopReceiveU(connection, exporting, nullptr, &exception), ZOP_OK)
       << last_error().message;
   EXPECT_EQ(sum, 7);
   EXPECT_EQ(frames_of(kInit), 2);
+  EXPECT_LT(longest_look, 1900);
 }
 
 // Drops what a side sends, from so many blocks on.

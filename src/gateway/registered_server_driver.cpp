@@ -13,6 +13,7 @@
 #include "gateway/driver_steps.h"
 #include "gateway/gateway_connection_driver.h"
 #include "gateway/register_program.h"
+#include "gateway/send_and_end.h"
 
 using cpic::in_milliseconds;
 using cpix::kDone, cpix::kFailed, cpix::kNothingPending;
@@ -119,10 +120,44 @@ u32 await_caller(CpixDrvBlock& state, const platform::Deadline& deadline) {
                       &state.last_rc);
 }
 
+bool ends_with_reply(const ZopDriverBlock* block) {
+  const ZopCntl& connection = connection_of(block);
+  return !block->cpix.closed && block->cpix.dealloc_after_reply && connection.calls.awaited == 0 &&
+         !connection.calls.awaits_confirmation && !connection.exclusive;
+}
+
+// kNothingPending: the caller is busy, and has yet to answer in a handshake before the reply can
+// leave.
+i32 send_reply_and_end(CpixDrvBlock& state, i32 timeout) {
+  u32 rc = CM_OK;
+  if (cpix::is_still_held(state.conversation)) {
+    rc = cpic::deallocate_within(state.conv_id.data(), timeout);
+    if (rc == CM_VEM_TIMEOUT_RETRY) return kNothingPending;
+  }
+  state.conversation = {};
+  state.closed = true;
+  if (rc == CM_OK) {
+    state.conv_active = false;
+    return kDone;
+  }
+  state.last_rc = rc;
+  cpix::fail_call(u"CMDEAL");
+  return static_cast<i32>(rc);
+}
+
+bool holds_reply(const ZopDriverBlock* block) {
+  const CpicConv* const conv = STISearchConv(block->cpix.conv_id.data(), 0);
+  return conv != nullptr && conv->buffer_state == CPIC_BUFFER_DATA &&
+         !conv->handshake_end.unlimited() && ends_with_reply(block);
+}
+
 // A caller that is silent until the time is over is not lost: the next receive goes on with it.
 i32 receive_call(ZopDriverBlock* block, u8* buffer, u32 room, u32* received, i32 seconds) {
   if (connection_of(block).state.broken) return kFailed;
   const platform::Deadline deadline(in_milliseconds(seconds));
+  if (holds_reply(block)) {
+    if (const i32 result = send_reply_and_end(block->cpix, deadline.remaining_ms())) return result;
+  }
   if (const i32 result = zop_reg_wait_conversation(block, seconds)) return result;
   return zop_cpix_receive_within(block, buffer, room, received, deadline.remaining_ms());
 }
@@ -210,19 +245,11 @@ i32 zop_reg_listen(ZopDriverBlock* block, u8* buffer, u32 room, u32* received) {
   return receive_call(block, buffer, room, received, zop_drv_wait_timeout(block));
 }
 
+// A reply that a busy caller holds up leaves with the next receive, or when the connection closes.
 i32 zop_reg_flush_write(ZopDriverBlock* block) {
-  CpixDrvBlock& state = block->cpix;
-  if (state.closed || !state.dealloc_after_reply) return kDone;
+  if (!ends_with_reply(block)) return kDone;
+  if (const i32 result = send_reply_and_end(block->cpix, 0); result > 0) return result;
   ZopCntl& connection = connection_of(block);
-  if (connection.calls.awaited != 0 || connection.calls.awaits_confirmation || connection.exclusive)
-    return kDone;
-
-  if (const u32 rc = cpix::end_conversation(state)) {
-    state.last_rc = rc;
-    cpix::fail_call(u"CMDEAL");
-    return static_cast<i32>(rc);
-  }
-  state.conv_active = false;
   connection.state.message_started = false;
   forget_conversion(connection);
   return kDone;

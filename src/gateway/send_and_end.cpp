@@ -23,8 +23,9 @@ u32 allocate(const u8* conversation_id) {
   return answer.rc == CM_OK ? trace_outcome(kCall, CM_OK) : end_conversation(conv, answer.rc);
 }
 
-u32 send_piece(const VEM_UC* call, CpicConv* conv, const void* data, u32 length, bool waits) {
-  conv->receive_end = -1;
+u32 send_piece(const VEM_UC* call, CpicConv* conv, const void* data, u32 length, bool waits,
+               i32 handshake_timeout = -1) {
+  conv->receive_end = handshake_timeout;
   if (const u32 code = place_data(call, conv, data, &length); code != CM_OK) return code;
   TRACE(2, u"%s: send %s\n", call, waits ? u"synchronously" : u"asynchronously");
   u8* const header = conv->header();
@@ -47,9 +48,9 @@ u32 await_gateway(CpicConv* conv) {
   return synchronise(conv);
 }
 
-u32 send_now(CpicConv* conv, const void* data, u32 length) {
+u32 send_now(CpicConv* conv, const void* data, u32 length, i32 handshake_timeout = -1) {
   const bool waits = conv->async_sends >= kMaxAsyncSends;
-  if (const u32 code = send_piece(kSend, conv, data, length, waits); code != CM_OK) return code;
+  if (const u32 code = send_piece(kSend, conv, data, length, waits, handshake_timeout)) return code;
   if (waits) return await_gateway(conv);
   ++conv->async_sends;
   return CM_OK;
@@ -98,16 +99,19 @@ u32 send(CpicConv* conv, const void* data, u32 length) {
 }
 
 // Held data goes out as a send of its own.
-u32 flush_held_data(const VEM_UC* call, CpicConv* conv) {
+u32 flush_held_data(const VEM_UC* call, CpicConv* conv, i32 handshake_timeout = -1) {
   if (conv->buffer_state != CPIC_BUFFER_DATA) return CM_OK;
   if (const u32 code = check_turn(conv); code != CM_OK) return code;
   set_buffer_state(call, conv, CPIC_BUFFER_FLUSH);
-  if (const u32 code = send_now(conv, conv->data(), conv->held_length); code != CM_OK) return code;
-  set_buffer_state(call, conv, CPIC_BUFFER_EMPTY);
-  return CM_OK;
+  const u32 code = send_now(conv, conv->data(), conv->held_length, handshake_timeout);
+  if (code == CM_OK) set_buffer_state(call, conv, CPIC_BUFFER_EMPTY);
+  if (code == CM_VEM_TIMEOUT_RETRY && conv->timeouts == 0) {  // it is still held
+    set_buffer_state(call, conv, CPIC_BUFFER_DATA);
+  }
+  return code;
 }
 
-u32 deallocate(const u8* conversation_id) {
+u32 deallocate(const u8* conversation_id, i32 handshake_timeout) {
   constexpr VEM_UC kCall[] = u"STDEAL";
   if (conversation_id == nullptr) return missing_argument(kCall, u"convid");
   CPIC_BANNER(kCall, conversation_id);
@@ -118,7 +122,8 @@ u32 deallocate(const u8* conversation_id) {
     TRACE(2, u"%s: send %d buffered bytes before deallocate\n", kCall, conv->held_length);
   }
   const EntryWatch watch(conv);
-  u32 code = flush_held_data(kCall, conv);
+  u32 code = flush_held_data(kCall, conv, handshake_timeout);
+  if (code == CM_VEM_TIMEOUT_RETRY && conv->buffer_state == CPIC_BUFFER_DATA) return code;
   if (code == CM_OK) {
     conv->may_close_at_once = conv->is_answered;  // then the gateway has all the data
     code = send_bare_request(kCall, conv, appc::DEALLOCATE);
@@ -163,4 +168,10 @@ u32 STFLUS(const u8* conversation_id, u32* rc) {
   return answer(rc, trace_outcome(kCall, code));
 }
 
-u32 STDEAL(const u8* conversation_id, u32* rc) { return answer(rc, deallocate(conversation_id)); }
+u32 STDEAL(const u8* conversation_id, u32* rc) {
+  return answer(rc, deallocate(conversation_id, -1));
+}
+
+u32 cpic::deallocate_within(const u8* conversation_id, i32 handshake_timeout) {
+  return deallocate(conversation_id, handshake_timeout);
+}

@@ -28,4 +28,8 @@ namespace cpic {
 // conversation.
 u32 send_held_data(const VEM_UC* call, CpicConv* conv);
 
+// STDEAL, but CM_VEM_TIMEOUT_RETRY while the partner is busy, and has yet to answer in a handshake
+// before the held data can leave: call it again. Below 0 it waits for that.
+u32 deallocate_within(const u8* conversation_id, i32 handshake_timeout);
+
 }  // namespace cpic
