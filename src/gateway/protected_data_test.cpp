@@ -155,17 +155,14 @@ TEST_F(ProtectedData, WhoOnlyLooksDoesNotWaitForABusyPartner) {
   EXPECT_EQ(receive().data, "next");
 }
 
-// How often the bytes are in the heap of the main thread.
-int copies_in_heap(std::string_view bytes) {
+// That of the main thread; empty where a sanitizer keeps one of its own.
+std::string_view heap_of_c_library() {
   std::ifstream map("/proc/self/maps");
-  std::string line;
-  while (std::getline(map, line) && !line.ends_with("[heap]")) continue;
   std::uintptr_t start = 0, end = 0;
-  EXPECT_EQ(std::sscanf(line.c_str(), "%lx-%lx", &start, &end), 2);
-  const std::string_view heap(reinterpret_cast<const char*>(start), end - start);
-  int count = 0;
-  for (std::size_t at = 0; (at = heap.find(bytes, at)) != heap.npos; ++at) ++count;
-  return count;
+  for (std::string line; std::getline(map, line);) {
+    if (line.ends_with("[heap]")) std::sscanf(line.c_str(), "%lx-%lx", &start, &end);
+  }
+  return {reinterpret_cast<const char*>(start), end - start};
 }
 
 // It may be a logon.
@@ -179,7 +176,9 @@ TEST_F(ProtectedData, HeldDataIsNotLeftInTheHeap) {
   conv->connect_timeout = 5;
   EXPECT_EQ(STFLUS(id, nullptr), CM_PRODUCT_SPECIFIC_ERROR);
   EXPECT_TRUE(is_gone());
-  EXPECT_EQ(copies_in_heap(kTicket), 0);
+  const std::string_view heap = heap_of_c_library();
+  if (heap.empty()) GTEST_SKIP() << "there is no such heap";
+  EXPECT_EQ(heap.find(kTicket), heap.npos);
 }
 
 TEST_F(ProtectedData, NeitherSilenceNorChatterOutlastsTheTimeForAHandshake) {
