@@ -4,6 +4,7 @@
 
 #include <fstream>
 #include <future>
+#include <map>
 #include <sstream>
 
 #include "api/unit_records.h"
@@ -13,6 +14,7 @@
 #include "stand_in/gateway_messages.h"
 #include "stand_in/kerberos_realm.h"
 #include "stand_in/test_mechanism.h"
+#include "text/utf8.h"
 
 namespace protected_calls_test {
 
@@ -252,11 +254,106 @@ TEST_F(ProtectedCalls, WhoeverAsksForProtectionSendsNothingInTheClear) {
   EXPECT_TRUE(says(refusal("DEST=CLEAR QAP_MODE=1"), "not a protected one"));
   EXPECT_TRUE(says(refusal("DEST=CLEAR QAP_MODE=ON"), "QAP_MODE value invalid"));
   EXPECT_TRUE(says(refusal("DEST=SAFE QAP_MODE=1 QAP_PARTNERNAME=p:other"), "QAP_PARTNERNAME"));
-  EXPECT_TRUE(says(refusal("DEST=SAFE QAP_MODE=1 QAP_QOP=3"), "QAP_QOP"));
   EXPECT_TRUE(says(refusal("DEST=SAFE " + protection()), "SECURITY_NOT_VALID"));
   EXPECT_EQ(sent().find("Z_ADD"), std::string::npos);
   EXPECT_EQ(refusal("DEST=CLEAR QAP_MODE=0"), "none");
   EXPECT_NE(sent().find("Z_ADD"), std::string::npos);
+}
+
+// Each way to ask for protection gives it as asked for, or fails with a reason.
+using Wishes = std::vector<std::pair<std::string, std::string>>;
+
+TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
+  const std::string names = "\nQAP_LIB=" + library + "\nQAP_PARTNERNAME=p:server\n";
+  const std::string place = "\nTYPE=R\nPROGID=ORDERS\nGWHOST=127.0.0.1\nGWSERV=" + site.port + "\n";
+  std::ofstream("vemzop.ini") << "DEST=CLEAR" << place << "DEST=SAFE" << place << "QAP_MODE=1"
+                              << names << "DEST=SIGNED" << place << "QAP_QOP=2\nqap_mode=1" << names
+                              << "DEST=INDENTED" << place << " QAP_MODE=1" << names;
+  std::ofstream("sideinfo") << "DEST=SIDE\nLU=x\nTP=y\nqap_mode=1\n";
+  std::ofstream("vemlogon.ini") << "[Description]\nItem1=Safe\n[System]\nItem1=3\n[Origin]\n"
+                                   "Item1=USEREDIT_QAP\n[QAPName]\nItem1=p:other\n"
+                                   "[Server]\nItem1=host\n";
+  const std::string logon = "USER=me PASSWD=zzzzzzzz ";
+  register_server("-Q1");
+  for (const auto& [wish, outcome] :
+       Wishes{{protection(), "encrypted"},
+              {protection() + "QAP_QOP=2", "signed"},
+              {protection() + "QAP_QOP=10", "QAP_QOP value invalid"},
+              {"QAP_MODE=1 QAP_PARTNERNAME=p:server", "Missing QAP_LIB"},
+              {"DEST=SAFE", "encrypted"},
+              {"DEST=SAFE QAP_MODE=1 QAP_QOP=3", "encrypted"},
+              {"DEST=SAFE QAP_QOP=2", "signed"},
+              {"DEST=SIGNED QAP_MODE=1", "signed"},
+              {"DEST=SIGNED QAP_MODE=1 QAP_QOP=3", "QAP_QOP"},
+              {"DEST=SAFE QAP_MODE=1 QAP_LIB=other", "QAP_LIB"},
+              {"DEST=SAFE QAP_MODE=0", "this destination is a protected one"},
+              {"DEST=CLEAR " + protection(), "not a protected one"},
+              {"DEST=INDENTED", "Keyword with other characters"},
+              {"TYPE=2 DEST=SIDE " + logon, "QAP required"},
+              {"TYPE=2 DEST=SAFE QAP_MODE=0 " + logon, "this destination is a protected one"},
+              {"VEMLOGON_ID=Safe " + logon, "Missing QAP_LIB"},
+              {"VEMLOGON_ID=Safe QAP_LIB=" + library + " " + logon, "offers no protection"}}) {
+    SCOPED_TRACE(wish);
+    const int encrypted = frames_of(kEncrypted), is_signed = frames_of(kSigned);
+    const std::size_t length = sent().size();
+    const std::string reason = refusal(wish);
+    if (outcome != "signed") {
+      EXPECT_EQ(sent().find("Z_ADD", length), std::string::npos);
+    }
+    EXPECT_TRUE(says(reason, outcome == "encrypted" || outcome == "signed" ? "none" : outcome));
+    EXPECT_EQ(frames_of(kEncrypted) > encrypted, outcome == "encrypted");
+    EXPECT_EQ(frames_of(kSigned) > is_signed, outcome == "signed");
+  }
+  EXPECT_FALSE(shows_secret(sent()));
+}
+
+TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
+  const std::string place = "\nTYPE=R\nPROGID=ORDERS\nGWHOST=127.0.0.1\nGWSERV=" + site.port + "\n";
+  std::ofstream("vemzop.ini") << "DEST=CLEAR" << place << "DEST=SAFE" << place
+                              << "QAP_MODE=1\nQAP_LIB=" << library << "\nQAP_MYNAME=p:server\n";
+  const std::string by_name = "-aORDERS -g127.0.0.1 -x" + site.port + " ";
+  const std::string options = "-Sp:server -L" + library + " ";
+  const std::string keywords = "QAP_MYNAME=p:server qap_mode=1 QAP_LIB=" + library + " ";
+  const struct {
+    std::string arguments;
+    std::map<std::string, std::string> environment;
+    std::string outcome;
+  } cases[] = {{by_name, {}, "clear"},
+               {by_name + options, {}, "signed"},
+               {by_name + options + "-Q3", {}, "encrypted"},
+               {by_name + options, {{"QAP_QOP", "3"}}, "encrypted"},
+               {by_name + options + "QAP_QOP=3", {}, "encrypted"},
+               {by_name + keywords, {}, "signed"},
+               {by_name + "qap_mode=1", {}, "Missing -L<QAP library>"},
+               {by_name, {{"QAP_MODE", "1"}}, "Missing -L<QAP library>"},
+               {by_name + "QAP_MODE=0", {{"QAP_MODE", "1"}}, "clear"},
+               {by_name + options + "QAP_MODE=0", {}, "QAP_MODE"},
+               {by_name + "\u200B" + options, {}, "invisible"},
+               {"-DSAFE", {}, "signed"},
+               {"-DSAFE " + options + "-Q3", {}, "encrypted"},
+               {"-DSAFE -Lother", {}, "QAP_LIB"},
+               {"-DSAFE -Q", {}, "Missing -Q"},
+               {"-DCLEAR", {}, "clear"},
+               {"-DCLEAR " + options, {}, "not a protected one"},
+               {"-Fprofile " + options, {}, "not protected"}};
+  for (const auto& [arguments, environment, outcome] : cases) {
+    SCOPED_TRACE(arguments);
+    for (const auto& [name, value] : environment) setenv(name.c_str(), value.c_str(), 1);
+    const ZOP_HANDLE server = ZopAcceptExtU(text_from_utf8(arguments).c_str());
+    if (server == 0) {
+      EXPECT_TRUE(says(last_error().message, outcome));
+    } else {
+      ASSERT_TRUE(site.gateway().await_registration("ORDERS"));
+      site.add_server([server] { return serve(server, 1); });
+      const int encrypted = frames_of(kEncrypted), is_signed = frames_of(kSigned);
+      const bool is_clear = outcome == "clear";
+      EXPECT_EQ(refusal(is_clear ? "" : protection() + "QAP_QOP=2"), "none");
+      EXPECT_EQ(frames_of(kEncrypted) > encrypted, outcome == "encrypted");
+      EXPECT_EQ(frames_of(kSigned) > is_signed, outcome == "signed");
+      site.last_server().await_end();
+    }
+    for (const auto& [name, value] : environment) unsetenv(name.c_str());
+  }
 }
 
 struct DeveloperTrace {

@@ -67,18 +67,18 @@ extern "C" {
  * A group is PUBLIC unless named. Its message server listens at the port MSSERV=, or else at the
  * service of /etc/services that has the system's name (vemmsTST). It has ten seconds for each
  * answer, and a minute in all. What it says of the group is kept for as many seconds and logons as
- * it allows. The chosen server's gateway has the port 100 above the server's own, which must have
- * four digits.
+ * it allows. The chosen server's port must have four digits. Its gateway has the port 100 above
+ * that, mostly 33NN; a protected open goes to 48NN, where NN are the server's last two digits.
  *
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE and MSSERV are
- * ignored, and PCS, ICCE and CFIT hold only where the ini file has none. Protection comes from that
- * file alone: the open fails if the string asks for another.
+ * ignored, and PCS, ICCE and CFIT hold only where the ini file has none. Protection must be asked
+ * for in that file; the string may add what it leaves open, but the open fails if the two differ.
  *
  * Takes       pairs, separated by blanks, tabs, line ends, commas or semicolons; a value that holds
  *             one of these, or begins like a pair, stands in double quotes: PASSWD="lang=x". Leave
  *             out a keyword that has no value: "PASSWD= LANG=EN" is refused. A password travels
  *             scrambled with a table of this library's own, so only its own servers can read it.
- *             Keywords may have any case. Further ones:
+ *             Keywords may have any case, but only letters, digits and _. Further ones:
  *             TRACE=1          write a trace of this connection
  *             LCHECK=0         do not try the logon now; the first call does
  *             NEWPASS=         change the password; the new one cannot begin with a blank
@@ -107,9 +107,10 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
                                              ZOP_ERROR_INFO_EX* error);
 
 /* The two ini files. vemzop.ini lies in the working directory, unless $ZOP_INI names another file
- * or its directory. A section goes from its DEST line to the next; lines that begin with * or / are
- * comments, and none that counts may exceed 256 characters. With this section, a client opens
- * "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
+ * or its directory. A section goes from its DEST line to the next. Lines that begin with a blank, *
+ * or / are comments; but an indented QAP_ keyword, or one with other characters than letters,
+ * digits and _, makes the open fail. None that counts may exceed 256 characters. With this section,
+ * a client opens "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
  *
  *     DEST=ADDER
  *     TYPE=R

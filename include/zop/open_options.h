@@ -42,7 +42,7 @@ typedef struct {
 /* Protection of the connection, as by the keywords of the same names (security.h). */
 typedef struct {
   int32_t qap_mode; /* 1: protected; any other number: in the clear */
-  int32_t qap_qop;  /* quality of protection; 0 keeps the default */
+  int32_t qap_qop;  /* quality of protection, a single digit; 0 keeps the default */
   const VEM_UC* qap_myname;
   const VEM_UC* qap_partnername;
   const VEM_UC* qap_lib;
@@ -139,7 +139,8 @@ ZOP_API ZOP_RC ZopConnArgvU(VEM_UC** argv, ZOP_OPTIONS* options, ZOP_CONNOPT_CPI
                             ZOP_CONNOPT_Y5ONLY* y5only);
 
 /* Carries out and removes two options. "-i file" puts the words of the file's first line behind
- * the program's name. "-o file" writes all arguments there, a password among them too.
+ * the program's name; a file that asks for protection (-L, -S, -Q, QAP_) in a further line counts
+ * as unreadable. "-o file" writes all arguments there, a password among them too.
  * Takes       the number of arguments, and the arguments with NULL behind them.
  * Answers     ZOP_OK, or ZOP_FAILURE when a file cannot be read or written.
  * Frees       nobody: after -i, *argv is a new vector that lasts as long as the process. */

@@ -21,6 +21,9 @@ extern "C" {
  *     QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_PARTNERNAME=p:orders@EXAMPLE.COM
  *     -L libgssapi_krb5.so.2 -S p:orders@EXAMPLE.COM
  *
+ * A server also takes the keywords as arguments. Where two places ask for different protection, as
+ * the string and vemzop.ini do, or -Q and QAP_QOP=, the open or accept fails.
+ *
  * Without QAP_MODE=1 the other keywords are ignored, and the client calls in the clear. Names need
  * their "p:". With Kerberos the client needs a ticket (kinit) and the server its key
  * ($KRB5_KTNAME). An open that succeeds may have proved nothing yet: the first call then does, or

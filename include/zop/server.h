@@ -77,7 +77,9 @@ ZOP_API ZOP_RC ZopInstallFunctionU(const VEM_UC* name, ZOP_ONCALL handler,
  *               anything else             is what a gateway has given to a program that it started:
  *                                         it leads to one connection, once
  *             Values may follow their letters without a blank. The service vemgwNN is the port
- *             33NN, and vemgwNNs is 48NN. An id has at most 63 characters.
+ *             33NN, and vemgwNNs is 48NN. An id has at most 63 characters. Unknown options are
+ *             ignored: with -l in place of -L nothing is protected. ZopQapModeU (security.h) tells
+ *             a function whether its call is.
  * Answers     the connection, or 0: ZopLastErrorExU says why.
  * Frees       the caller, with ZopCloseU. */
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopAcceptU(VEM_UC** argv);

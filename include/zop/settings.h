@@ -119,8 +119,7 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   QAP_LIB                     the GSS-API library
  *   qap_gssapi_lib              the same for servers, while QAP_LIB is not set
  *   QAP_QOP                     the protection to use, 1 to 3; a server takes no less (3)
- *   QAP_MODE                    1: a started server refuses clients in the clear (0); a registered
- *                               one needs -L
+ *   QAP_MODE                    1: a server refuses clients in the clear (0)
  *   QAP_MYNAME                  the own name, also of clients in the process that give none
  *   QAP_ROLE                    INITIATOR: a started server begins the handshake. Clients of this
  *                               library do so too, and all their calls fail
@@ -156,7 +155,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   ZOP_NO_AZOPMODE             1: do not mark transactions as such (0)
  *   ZOP_NO_TZOP_CLEANUP         1: do not ask systems to forget a transaction that is done (0)
  *   ZOP_EXTERNAL_LOGON          the user and password for programs (QALPOM)
- *   ZOP_Y4SECU                  0: none for systems of the oldest kind (1)
+ *   ZOP_Y4SECU                  0: none for systems of the oldest kind; 1: also if the connection
+ *                               is protected, and readable on the way (1; protected: 0)
  *   USERNAME                    the user that gateways show (the host's name)
  *   VEM_SEQ_GUID                YES: new ids sort by their time (NO)
  *   CPIC_BUFFERING              0: do not gather the pieces of a message (1)

@@ -1,6 +1,7 @@
 #include "api/accept_connection.h"
 
 #include <new>
+#include <vector>
 
 #include "api/failure_message.h"
 #include "api/fast_local_driver.h"
@@ -15,7 +16,7 @@
 #include "core/gateway_services.h"
 #include "core/thread_block.h"
 #include "gateway/cpic_start_and_versions.h"
-#include "text/formatted_text.h"
+#include "text/character_classes.h"
 
 namespace {
 
@@ -53,37 +54,48 @@ void set_partner_name(ZOP_HANDLE handle, TextView name) {
   zop_stx_set_dest(handle, name.data(), static_cast<u32>(name.size()));
 }
 
-ZOP_HANDLE accept_started(VEM_UC** argv) try {
+ZOP_HANDLE accept_started(VEM_UC** argv) {
   OwnArguments own = OwnArguments::for_gateway(arguments_of(argv));
   const ZOP_HANDLE handle = ox_zopaccept(kTypeGateway, own.argv(), 0);
   if (zop_is_trace_on(handle)) zop_trc_accept(argv);
   set_partner_name(handle, argv[0]);
   return make_server(handle, u"E", false) ? handle : 0;
-} catch (const std::bad_alloc&) {
-  return no_memory();
+}
+
+ZOP_HANDLE accept_by_arguments(VEM_UC** argv) {
+  ZopRegistration registration = {};
+  const AcceptKind kind = zop_accept_check_argv(argv, &registration);
+  if (kind == kWrongOption) return 0;
+  return kind == kToRegister ? ZopRegisterProgram(&registration) : accept_started(argv);
 }
 
 ZOP_HANDLE accept_fast_or_fallback(VEM_UC** argv) {
   const VEM_UC* const host = zop_settings.fallback_host;
   const VEM_UC* const system_number = zop_settings.fallback_sysnr;
   if (host == nullptr || system_number == nullptr) return zopRegisterSharedMemory(argv);
-  VEM_UC line[600];
-  if (snprintfU16(line, std::size(line), u"-a%s -g%s -x%s", u"vemfallback", host,
-                  GatewayServiceName(TextView(system_number)).text) < 0) {
-    zop_set_message(u"FZOP_FALLBACK_HOST is too long");
-    return 0;
-  }
-  return ZopAcceptExtU(line);
+  const GatewayServiceName service{TextView(system_number)};
+  const Arguments own = arguments_of(argv);  // which may ask for protection
+  std::vector<const VEM_UC*> all(own.begin(), own.end());
+  all.insert(all.end(), {u"-a", u"vemfallback", u"-g", host, u"-x", service.text, nullptr});
+  return accept_by_arguments(const_cast<VEM_UC**>(all.data()));
 }
 
-ZOP_HANDLE accept(VEM_UC** argv) {
+// An invisible character would hide an option that asks for protection.
+bool begins_invisibly(const VEM_UC* argument) {
+  return kInvisible.find(argument[0]) != kInvisible.npos;
+}
+
+ZOP_HANDLE accept(VEM_UC** argv) try {
   const Arguments arguments = arguments_of(argv);
+  if (std::ranges::any_of(arguments, begins_invisibly)) {
+    zop_set_message(u"An argument begins with an invisible character");
+    return 0;
+  }
   if (leads_with(arguments, u"-F")) return accept_fast_or_fallback(argv);
   if (leads_with(arguments, u"-D")) return zop_accept_destination(argv);
-  ZopRegistration registration = {};
-  const AcceptKind kind = zop_accept_check_argv(argv, &registration);
-  if (kind == kWrongOption) return 0;
-  return kind == kToRegister ? ZopRegisterProgram(&registration) : accept_started(argv);
+  return accept_by_arguments(argv);
+} catch (const std::bad_alloc&) {
+  return no_memory();
 }
 
 }  // namespace
@@ -118,12 +130,10 @@ ZOP_HANDLE zop_accept_destination(VEM_UC** argv) {
   }
   ZopOpenInfo info = ZopOpenInfo::blank();
   ZopRegistration registration = {};
-  if (zop_read_ini_destination(destination, &info, nullptr, kIniForRegistration, &registration,
-                               nullptr, nullptr) != 0) {
-    return 0;
-  }
-  if (registration.qap_mode == 0 && asks_for_protection(arguments)) {
-    zop_set_message(u"-S, -Q and -L not available: this destination is not a protected one");
+  ProtectionWish wish;
+  if (!take_wish(arguments, &wish) ||
+      zop_read_ini_destination(destination, &info, nullptr, kIniForRegistration, &registration,
+                               nullptr, nullptr, wish) != 0) {
     return 0;
   }
   set_text(registration.gateway_service, up_to_blank(text_of(info.gateway_service)));
@@ -147,6 +157,12 @@ ZOP_HANDLE zopRegisterSharedMemory(VEM_UC** argv) {
   }
   if (TextView(profile).size() > kLongestProfile) {
     zop_set_message(u"The profile file name behind -F has more than 510 characters");
+    return 0;
+  }
+  ProtectionWish wish;
+  if (!take_wish(arguments, &wish)) return 0;
+  if (asks_for_protection(wish)) {
+    zop_set_message(u"Fast local calls are not protected");
     return 0;
   }
   if (zop_load_fast_driver(profile) != 0) return 0;

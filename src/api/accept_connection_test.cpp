@@ -110,8 +110,11 @@ TEST_F(Accept, AStartedProgramHandsOnCopiesWithPorts) {
   EXPECT_EQ(vector, (Texts{u"vemgw01", u"host", u"3317", u"4818", u"GWSERV=3319", u"GWSERV="}));
   EXPECT_EQ(text_of(block_of(handle).own_kind), u"E");
 
-  ASSERT_NE(accept(std::vector<const VEM_UC*>(26, u"word")), 0u);
-  EXPECT_EQ(vector.size(), 19u);
+  std::vector<const VEM_UC*> many(26, u"word");
+  many.push_back(u"qap_mode=1");
+  ASSERT_NE(accept(many), 0u);
+  ASSERT_EQ(vector.size(), 27u);
+  EXPECT_EQ(vector.back(), u"QAP_MODE=1");
 }
 
 TEST_F(Accept, SplitsACommandLine) {
@@ -163,6 +166,10 @@ class AcceptWithFallback : public Accept {
 TEST_F(AcceptWithFallback, AFastServerRegistersAtThatSystem) {
   ASSERT_NE(accept({u"server", u"-Fprofile"}), 0u);
   EXPECT_EQ(place(), (Texts{u"vemfallback", u"spare", u"3307"}));
+  EXPECT_EQ(registration.qap_mode, 0u);
+  ASSERT_NE(accept({u"server", u"-F", u"profile", u"-Llib", u"-Q3"}), 0u);
+  EXPECT_EQ(place(), (Texts{u"vemfallback", u"spare", u"3307"}));
+  EXPECT_EQ(registration.qap_mode * 10 + registration.qap_qop, 13u);
 }
 
 // ---- With a gateway -----------------------------------------------------------------------------

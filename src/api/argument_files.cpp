@@ -8,6 +8,7 @@
 
 #include "platform/files.h"
 #include "text/c_runtime_text16.h"
+#include "text/character_classes.h"
 #include "text/formatted_text.h"
 #include "text/record_texts.h"
 #include "text/utf8_streams.h"
@@ -43,19 +44,40 @@ Arguments take_file_options(Arguments arguments, FileNames& names) {
   return arguments.first(kept);
 }
 
-std::unique_ptr<VEM_UC[]> read_first_line(const VEM_UC* name) {
-  const File file(fopenU(name, u"r"), std::fclose);
-  const i64 size = file ? platform::file_size(file.get()) : -1;
-  if (size < 0 || size >= std::numeric_limits<int>::max()) return nullptr;
-  std::unique_ptr<VEM_UC[]> line(new (std::nothrow) VEM_UC[size + 1]);
-  if (size == 0 || !line || !fgetsU16(line.get(), static_cast<int>(size) + 1, file.get()))
-    return nullptr;
-  return line;
-}
-
 bool is_space(VEM_UC unit) { return unit == u' ' || unit == u'\n'; }
 bool starts_word(TextView line, std::size_t at) {
   return !is_space(line[at]) && (at == 0 || is_space(line[at - 1]));
+}
+
+bool asks_for_protection(TextView line) {
+  for (std::size_t at = 0; at < line.size(); ++at) {
+    if (!starts_word(line, at)) continue;
+    const TextView word =
+        line.substr(std::min(line.find_first_not_of(kInvisible, at), line.size()));
+    for (const TextView option : {u"-L", u"-S", u"-Q", u"QAP_", u"qap_"}) {
+      if (word.starts_with(option)) return true;
+    }
+  }
+  return false;
+}
+
+// Only the first line counts. But nobody who asks for protection further down goes without it:
+// such a file cannot be read.
+std::unique_ptr<VEM_UC[]> read_first_line(const VEM_UC* name) {
+  const File file(fopenU(name, u"r"), std::fclose);
+  const i64 size = file ? platform::file_size(file.get()) : -1;
+  if (size < 0 || size >= std::numeric_limits<int>::max() - 1) return nullptr;
+  const auto room = static_cast<u32>(size) + 1;
+  std::unique_ptr<VEM_UC[]> line(new (std::nothrow) VEM_UC[2 * std::size_t{room}]);
+  if (size == 0 || !line) return nullptr;
+  skip_byte_order_mark(file.get());
+  if (!fgetsU16(line.get(), static_cast<int>(room), file.get())) return nullptr;
+  VEM_UC* const further = line.get() + room;
+  while (!std::feof(file.get()) && !std::ferror(file.get())) {
+    if (fgetsU16(further, static_cast<int>(room), file.get()) && asks_for_protection(further))
+      return nullptr;
+  }
+  return line;
 }
 
 // The new vector and its words are one block of the heap.

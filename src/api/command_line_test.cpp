@@ -97,7 +97,8 @@ TEST_F(CommandLine, ComesFromAFileAndGoesIntoOne) {
   EXPECT_EQ(take_files("other -iout"), ZOP_OK);
   EXPECT_EQ(left(), "other one zwö three x -h host");
 
-  std::ofstream(folder.path / "in") << "whole";
+  std::ofstream(folder.path / "in") << "\xEF\xBB\xBF"
+                                    << "whole";
   EXPECT_EQ(take_files("-i in"), ZOP_OK);
   EXPECT_EQ(left(), "whole");
   EXPECT_EQ(take_files("prog -i -t -o"), ZOP_OK);
@@ -107,8 +108,9 @@ TEST_F(CommandLine, ComesFromAFileAndGoesIntoOne) {
 
 TEST_F(CommandLine, FailsWithItsFiles) {
   std::ofstream(folder.path / "empty");
-  for (const char* line :
-       {"p -i missing", "p -i empty", "p -i .", "p -o no/such", "p x -o /dev/full"}) {
+  std::ofstream(folder.path / "unheeded") << "-a id\n\xE4\n-g gw -Llib";
+  for (const char* line : {"p -i missing", "p -i empty", "p -i unheeded", "p -i .", "p -o no/such",
+                           "p x -o /dev/full"}) {
     EXPECT_EQ(take_files(line), ZOP_FAILURE) << line;
   }
 }

@@ -15,7 +15,6 @@
 namespace {
 
 constexpr u32 kSingleLoginIdentity = 2;
-constexpr i32 kUsualQualityOfProtection = 8;
 
 bool is_given(const VEM_UC* field) { return field[0] != 0; }
 bool is_on(VEM_UC value) { return value != 0 && value != u'0' && value != u' '; }
@@ -134,21 +133,11 @@ i32 fill_system(ZopConnectParams& params, ZOP_OPTIONS& options, ZOP_CONNOPT_VERS
   return 0;
 }
 
-i32 fill_protection(ZopConnectParams& params, ZOP_EXT_DATA& extended, ZOP_ERROR_INFO_EX* error) {
-  if (params.qap_mode != u'1') return 0;
-  if (!is_given(params.qap_lib) &&
-      !take_name(params.qap_lib, text_or_empty(environment_text(u"QAP_LIB")), u"QAP_LIB")) {
-    return zop_refuse_open(error, u"%s", zop_get_message());
-  }
-  extended.qap_mode = 1;
-  extended.qap_qop =
-      params.qap_qop != 0 ? quality_in({&params.qap_qop, 1}) : kUsualQualityOfProtection;
-  if (extended.qap_qop < 0) return zop_refuse_open(error, kWrongQuality);
-  extended.qap_lib = params.qap_lib;
-  extended.qap_myname = params.qap_myname;
-  extended.qap_partnername = params.qap_partnername;
-  return require(error,
-                 {{u"QAP_LIB", params.qap_lib}, {u"QAP_PARTNERNAME", params.qap_partnername}});
+i32 check_protection(const ZopConnectParams& params, ZOP_ERROR_INFO_EX* error) {
+  ProtectionWish wish = zop_wish_of(params);
+  constexpr MissingNames kMissing = {u"Missing QAP_LIB=... in connect_param in ZopOpenEx",
+                                     u"Missing QAP_PARTNERNAME=... in connect_param in ZopOpenEx"};
+  return complete_wish(wish, kMissing) ? 0 : zop_refuse_open(error, u"%s", zop_get_message());
 }
 
 // ---- The connection ----------------------------------------------------------------------------
@@ -184,6 +173,14 @@ bool take_credentials(LogonData& logon, ZopConnectParams& params) {
 }
 
 }  // namespace
+
+ProtectionWish zop_wish_of(const ZopConnectParams& params) {
+  return {.mode = text_within(&params.qap_mode, 1),
+          .quality = text_within(&params.qap_qop, 1),
+          .library = params.qap_lib,
+          .own_name = params.qap_myname,
+          .partner_name = params.qap_partnername};
+}
 
 i32 zop_openex_fill_logon(ZopConnectParams* params, ZOP_OPTIONS* options,
                           ZopTrustedLogon* callers_logon, ZopTrustedLogon* own_logon,
@@ -223,34 +220,16 @@ i32 zop_openex_fill_connopt(ZopConnectParams* params, ZOP_OPTIONS* options, ZOP_
                             ZOP_CONNOPT_VERSION_3* version3, ZOP_ERROR_INFO_EX* error) {
   options->destination = params->dest;
   set_text(extended->xml, params->xml);
-  // A destination brings its own protection, which zop_check_protection compares with the string's.
-  if (is_given(params->dest)) return fill_destination(*params, *options, *cpic, error);
+  if (is_given(params->dest)) {
+    return fill_destination(*params, *options, *cpic, error) ||
+           (options->connopt && check_protection(*params, error));
+  }
 
   set_text(params->dest, kUnknownDestination);
   external->ext_data = version3->ext_data = extended;
   if (params->type == u'E' && fill_program(*params, *options, *external, error) != 0) return 1;
   if (params->type == u'3' && fill_system(*params, *options, *version3, error) != 0) return 1;
-  return fill_protection(*params, *extended, error);
-}
-
-bool zop_check_protection(const ZopConnectParams& params, const ZopOpenOptions& options) {
-  if (params.qap_mode != u'1') return true;
-  if (options.qap_mode != 1) {
-    return fail_with(u"QAP_MODE=1 not available: this destination is not a protected one");
-  }
-  const auto differs = [](const VEM_UC* wanted, const VEM_UC* taken) {
-    return is_given(wanted) && TextView(wanted) != taken;
-  };
-  const i32 quality =
-      options.qap_qop != 0 ? static_cast<i32>(options.qap_qop) : kUsualQualityOfProtection;
-  const bool is_other_quality = is_on(params.qap_qop) && digit_value(params.qap_qop) != quality;
-  const VEM_UC* const keyword = differs(params.qap_partnername, options.qap_partnername)
-                                    ? u"QAP_PARTNERNAME"
-                                : differs(params.qap_myname, options.qap_myname) ? u"QAP_MYNAME"
-                                : is_other_quality                               ? u"QAP_QOP"
-                                                                                 : nullptr;
-  return keyword == nullptr ||
-         fail_with(u"%s in connect_param differs from that of the destination", keyword);
+  return check_protection(*params, error);
 }
 
 bool zop_set_partner_release(ZOP_HANDLE handle, const ZopTrustedLogon* trusted,

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "api/connect_string.h"
+#include "api/protection_wish.h"
 #include "zop/open_options.h"
 
 // Client, user, password and language. TRUSTED=1 fills the caller's trusted logon, or else the own
@@ -23,9 +24,8 @@ i32 zop_openex_fill_connopt(ZopConnectParams* params, ZOP_OPTIONS* options, ZOP_
                             ZOP_CONNOPT_CPIC_EXT* external, ZOP_EXT_DATA* extended,
                             ZOP_CONNOPT_VERSION_3* version3, ZOP_ERROR_INFO_EX* error);
 
-// False, with the reason as the thread's message, when the string asks for protection and the open
-// would have none, or another one: beside DEST, only the destination's entry can give it.
-bool zop_check_protection(const ZopConnectParams& params, const ZopOpenOptions& options);
+// Points into the record. The open puts it together with the destination's.
+ProtectionWish zop_wish_of(const ZopConnectParams& params);
 
 // Makes a new connection a client of the partner that info names, and gives it the string's values,
 // of which it then owns the credentials. trusted and params may be null. False without memory.

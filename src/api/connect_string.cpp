@@ -143,6 +143,14 @@ bool begins_pair(const VEM_UC* at) {
   return is_one_of(*at, u"=:") && find_keyword(key);
 }
 
+// Or "TRACE=1 QAP_MODE=1", with a blank that is none, would be one pair.
+bool hides_pair(TextView text) {
+  for (std::size_t at = 0; (at = text.find_first_of(kInvisible, at)) != text.npos;) {
+    if (begins_pair(&text[at++] + 1)) return true;
+  }
+  return false;
+}
+
 // ---- The whole string --------------------------------------------------------------------------
 i32 refuse_grammar(OptionResult result, const VEM_UC* key, ZOP_ERROR_INFO_EX* error) {
   // What is no keyword may be the rest of a password that holds a blank.
@@ -168,6 +176,11 @@ i32 read_pairs(const VEM_UC* cursor, ZopConnectParams& params, ZOP_ERROR_INFO_EX
   Wiped<OptionValue> value;
   OptionResult result;
   while ((result = zop_next_option(&cursor, key, *value)) == kOptionRead) {
+    if (!is_keyword(key)) {
+      return zop_refuse_open(error,
+                             u"Keyword with other characters than letters, digits and _ in "
+                             u"connect_param in ZopOpenEx");
+    }
     const Keyword* keyword = find_keyword(key);
     if (keyword && !keyword->store) return 1;  // Callers rely on: no message comes with it.
     if (keyword && (result = keyword->store(params, *value)) != kOptionRead) break;
@@ -238,10 +251,15 @@ OptionResult zop_next_option(const VEM_UC** cursor, OptionKey& key, OptionValue&
   const TextView text = take_until(at, quoted ? u"\"" : kSeparators);
   if (text.size() >= std::size(value)) return kOptionTooLong;
   if (quoted && *at == 0) return kOptionQuoteMissing;
-  if (text.empty()) return kOptionValueMissing;
+  if (text.empty() || (!quoted && hides_pair(text))) return kOptionValueMissing;
   *std::ranges::copy(text, value).out = 0;
   *cursor = *at != 0 ? at + 1 : at;
   return kOptionRead;
+}
+
+bool is_keyword(TextView text) {
+  return std::ranges::all_of(
+      text, [](VEM_UC unit) { return unit == u'_' || (unit < 0x80 && isalnumU16(unit)); });
 }
 
 void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log, bool is_known) {
@@ -259,6 +277,7 @@ i32 zop_refuse_missing(ZOP_ERROR_INFO_EX* error, const VEM_UC* keyword) {
 i32 zop_openex_parse(const VEM_UC* connect_string, ZopConnectParams* params,
                      ZOP_ERROR_INFO_EX* error, VEMIsHandle* log) {
   zop_log_write(u" Got following connect_param string: ", log, u"\n   ");
+  if (*connect_string == u'\uFEFF') ++connect_string;  // as some editors begin a text
   if (read_pairs(connect_string, *params, error, log) != 0) return 1;
   zop_log_write(u"\n", log, nullptr);
   if (check_values(*params, error) != 0) return 1;

@@ -38,20 +38,28 @@ TEST_F(ConnectString, TakesEveryWayToWriteAPair) {
 
 TEST_F(ConnectString, AWishForProtectionIsHeededOrRefused) {
   const std::string invalid = "QAP_MODE value invalid. Valid are only 1 and 0";
+  const std::string foreign =
+      "Keyword with other characters than letters, digits and _ in connect_param in ZopOpenEx";
   const auto missing = [](const std::string& key) {
     return "Value for ID '" + key + "' not found";
   };
-  const std::pair<std::string, std::string> cases[] = {{"TRACE=1\tQAP_MODE=1", "ok"},
-                                                       {"TRACE=1\r\nqap_mode : 1 ", "ok"},
-                                                       {"PASSWD=\"LANG=E\" QAP_MODE=\"1 \"", "ok"},
-                                                       {"QAP_MODE=01", invalid},
-                                                       {"QAP_MODE=\" 1\"", invalid},
-                                                       {"QAP_MODE=on", invalid},
-                                                       {"TRACE= QAP_MODE=1", missing("TRACE")},
-                                                       {"TRACE qap_mode = 1", missing("TRACE")},
-                                                       {"TRACE,QAP_MODE=1", missing("TRACE")},
-                                                       {"\"QAP_MODE\"=1", missing("*******")},
-                                                       {"'QAP_MODE=1'", missing("*******")}};
+  const std::pair<std::string, std::string> cases[] = {
+      {"TRACE=1\tQAP_MODE=1", "ok"},
+      {"TRACE=1\r\nqap_mode : 1 ", "ok"},
+      {"PASSWD=\"LANG=E\" QAP_MODE=\"1 \"", "ok"},
+      {"QAP_MODE=01", invalid},
+      {"QAP_MODE=\" 1\"", invalid},
+      {"QAP_MODE=on", invalid},
+      {"TRACE= QAP_MODE=1", missing("TRACE")},
+      {"TRACE qap_mode = 1", missing("TRACE")},
+      {"TRACE,QAP_MODE=1", missing("TRACE")},
+      {"\"QAP_MODE\"=1", missing("*******")},
+      {"'QAP_MODE=1'", missing("*******")},
+      {"\uFEFFQAP_MODE=1", "ok"},
+      {"TRACE=1 \uFEFFQAP_MODE=1", foreign},
+      {"TRACE=1 \u00A0QAP_MODE=1", foreign},
+      {"\u200BQAP_MODE=1", foreign},
+      {"TRACE=1\u00A0QAP_MODE=1", missing("TRACE")}};
   for (const auto& [text, result] : cases) {
     EXPECT_EQ(parse(text), result) << text;
     EXPECT_EQ(params->qap_mode == u'1', result == "ok") << text;

@@ -7,7 +7,6 @@
 #include "api/failure_message.h"
 #include "api/front_end_route.h"
 #include "api/message_servers.h"
-#include "api/partner_names.h"
 #include "core/environment_cache.h"
 #include "core/gateway_services.h"
 #include "text/c_runtime_text16.h"
@@ -57,10 +56,8 @@ constexpr struct Key {
     {u"QAP_MODE", &Section::qap_mode},
     {u"QAP_QOP", &Section::qap_qop},
     {u"QAP_MYNAME", &Section::qap_myname},
-    // Callers rely on: this spelling.
-    {u"QAP_PARTNERNAME", &Section::qap_partnername,
-     u"QAP Partner Name 'QAP_PATNERNAME=' not found"},
-    {u"QAP_LIB", &Section::qap_lib, u"QAP library 'QAP_LIB=' not found"},
+    {u"QAP_PARTNERNAME", &Section::qap_partnername},
+    {u"QAP_LIB", &Section::qap_lib},
     {u"GRT_DATA", &Section::grt_data},
     {u"PCS", &Section::pcs},
     {u"ICCE", &Section::icce},
@@ -81,9 +78,9 @@ bool open_file(IniLines& lines, const VEM_UC* name, bool may_be_directory) {
   if (may_be_directory && errno == EISDIR) {
     VEM_UC path[4200];  // of the longest directory that a system opens, too
     snprintfTruncU16(path, std::size(path), u"%s/%s", name, kFileName);
-    if (lines.open(path)) return true;
+    return lines.open(path);
   }
-  return fail_with(u"Open file '%s' failed: '%s'", name, strerrorU(errno));
+  return false;
 }
 
 constexpr TextView kBlanks = u" \t";
@@ -131,6 +128,9 @@ bool read_values(IniLines& lines, const VEM_UC* file, Section& section, VEMIsHan
   for (VEM_UC* line; (line = lines.next()); any = true) {
     const VEM_UC* value = split_off_value(line);
     if (starts_section(line, value)) return true;
+    if (value && !is_keyword(line)) {
+      return fail_with(u"Keyword with other characters than letters, digits and _ in '%s'", file);
+    }
     if (value) {
       const Key* key = std::ranges::find(kKeys, TextView(line), &Key::name);
       const bool is_known = key != std::end(kKeys);
@@ -144,24 +144,6 @@ bool read_values(IniLines& lines, const VEM_UC* file, Section& section, VEMIsHan
   return (any && !lines.failed()) || cannot_read(file);
 }
 
-bool read_section(Section& section, VEMIsHandle* log) {
-  const VEM_UC* configured = zop_getenv(u"ZOP_INI");
-  if (configured) zop_log_write(u" Read environment variable ZOP_INI", log, u"\n");
-  const VEM_UC* file = configured ? configured : kFileName;
-  IniLines lines;
-  if (!open_file(lines, file, configured != nullptr)) return false;
-  if (!find_section(lines, section.name)) {
-    return lines.failed() ? cannot_read(file)
-                          : fail_with(u"Destination '%s' not found in '%s'", section.name, file);
-  }
-  zop_log_write(u" Got following contents from vemzop.ini:", log, u"\n   DEST=");
-  zop_log_write(section.name, log, u" ");
-  if (!read_values(lines, file, section, log)) return false;
-  zop_log_write(u"\n", log, nullptr);
-  return true;
-}
-
-// ---- What a section means ----------------------------------------------------------------------
 bool is_protected(const Section& section) { return section.qap_mode.text == TextView(u"1"); }
 
 bool check_mode(const Section& section) {
@@ -169,22 +151,36 @@ bool check_mode(const Section& section) {
          fail_with(u"QAP_MODE value invalid. Valid are only 1 and 0");
 }
 
-// Into a ZopOpenOptions or a ZopRegistration.
-template <class Record>
-bool take_protection(Section& section, Record& record) {
-  if (!is_protected(section)) return true;
-  if (const VEM_UC* library = environment_text(u"QAP_LIB"); library && !section.qap_lib) {
-    if (!take_name(section.qap_lib.text, library, u"QAP_LIB")) return false;
+// One that may be missing is then left as it is.
+bool read_section(Section& section, VEMIsHandle* log, bool may_be_missing = false) {
+  const VEM_UC* configured = zop_getenv(u"ZOP_INI");
+  if (configured) zop_log_write(u" Read environment variable ZOP_INI", log, u"\n");
+  const VEM_UC* file = configured ? configured : kFileName;
+  IniLines lines;
+  if (!open_file(lines, file, configured != nullptr)) {
+    return may_be_missing || fail_with(u"Open file '%s' failed: '%s'", file, strerrorU(errno));
   }
-  if (!require(section, {&Section::qap_lib})) return false;
-  record.qap_mode = 1;
-  set_text(record.qap_lib, section.qap_lib.text);
-  const i32 quality = quality_in(section.qap_qop.or_else({}));
-  if (quality < 0) return fail_with(kWrongQuality);
-  record.qap_qop = static_cast<u32>(quality);
-  if (section.qap_myname) set_text(record.qap_myname, section.qap_myname.text);
-  return true;
+  if (!find_section(lines, section.name)) {
+    if (lines.failed()) return cannot_read(file);
+    return may_be_missing || fail_with(u"Destination '%s' not found in '%s'", section.name, file);
+  }
+  zop_log_write(u" Got following contents from vemzop.ini:", log, u"\n   DEST=");
+  zop_log_write(section.name, log, u" ");
+  if (!read_values(lines, file, section, log)) return false;
+  zop_log_write(u"\n", log, nullptr);
+  return check_mode(section);
 }
+
+// ---- What a section means ----------------------------------------------------------------------
+ProtectionWish wish_of(const Section& section) {
+  return {section.qap_mode.text, section.qap_qop.text, section.qap_lib.text,
+          section.qap_myname.text, section.qap_partnername.text};
+}
+
+constexpr MissingNames kForServer = {u"QAP library 'QAP_LIB=' not found"};
+// Callers rely on: this spelling.
+constexpr MissingNames kForClient = {kForServer.library,
+                                     u"QAP Partner Name 'QAP_PATNERNAME=' not found"};
 
 template <class Record>
 bool take_gateway(Section& section, ZopOpenInfo& info, Record& record) {
@@ -278,12 +274,8 @@ bool take_conversion(const Section& section, ZopOpenInfo& info) {
 }
 
 bool take_client(Section& section, const DestinationType& type, ZopOpenInfo& info, i32* use_gui,
-                 ZopOpenOptions& options) {
-  if (!take_protection(section, options)) return false;
-  if (is_protected(section)) {
-    if (!require(section, {&Section::qap_partnername})) return false;
-    set_text(options.qap_partnername, section.qap_partnername.text);
-  }
+                 ZopOpenOptions& options, const ProtectionWish& asked) {
+  if (!take_protection(asked, wish_of(section), kForClient, options)) return false;
   if (!type.take(section, info, options)) return false;
   info.kind = type.kind;
   if (type.kind == u'I') {
@@ -298,11 +290,13 @@ bool take_client(Section& section, const DestinationType& type, ZopOpenInfo& inf
   return take_front_end(section, info, use_gui) && take_conversion(section, info);
 }
 
-bool take_registration(Section& section, ZopOpenInfo& info, ZopRegistration& registration) {
+bool take_registration(Section& section, ZopOpenInfo& info, ZopRegistration& registration,
+                       const ProtectionWish& asked) {
   if (section.type.letter() != u'R') {
     return fail_with(u"Register Mode: destination '%s' must have type 'R'", section.name);
   }
-  if (!take_protection(section, registration) || !take_gateway(section, info, registration)) {
+  if (!take_protection(asked, wish_of(section), kForServer, registration) ||
+      !take_gateway(section, info, registration)) {
     return false;
   }
   set_text(registration.program_id, program_id(section));
@@ -320,13 +314,22 @@ void zop_ini_copy_trimmed(VEM_UC* target, const VEM_UC* value, u32 maximum) {
 
 i32 zop_read_ini_destination(const VEM_UC* destination, ZopOpenInfo* info, i32* use_gui,
                              IniPurpose purpose, ZopRegistration* registration, VEMIsHandle* log,
-                             ZopOpenOptions* options) {
+                             ZopOpenOptions* options, const ProtectionWish& asked) {
   Section section = {.name = text_or_empty(destination).data()};
-  if (!read_section(section, log) || !check_mode(section)) return 1;
+  if (!read_section(section, log)) return 1;
   const auto type = std::ranges::find(kTypes, section.type.letter(), &DestinationType::letter);
-  const bool taken =
-      type == std::end(kTypes) ? fail_with(u"TYPE for destination '%s' not valid", section.name)
-      : purpose == kIniForRegistration ? take_registration(section, *info, *registration)
-                                       : take_client(section, *type, *info, use_gui, *options);
+  const bool taken = type == std::end(kTypes)
+                         ? fail_with(u"TYPE for destination '%s' not valid", section.name)
+                     : purpose == kIniForRegistration
+                         ? take_registration(section, *info, *registration, asked)
+                         : take_client(section, *type, *info, use_gui, *options, asked);
   return taken ? 0 : 1;
+}
+
+bool zop_take_protection(const VEM_UC* destination, const ProtectionWish& asked,
+                         ZopOpenOptions* options) {
+  Section section = {.name = destination};
+  if (!read_section(section, nullptr, true)) return false;
+  return is_protected(section) ? take_protection(asked, wish_of(section), kForClient, *options)
+                               : take_protection(asked, {}, {}, *options);
 }

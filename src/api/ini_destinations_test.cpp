@@ -31,19 +31,20 @@ class IniDestinations : public OpenTest {
 
 TEST_F(IniDestinations, NameThePartner) {
   write_file("vemmsg.ini", "SYS=ms\n");
-  for (const auto& [lines, expected] : Cases{
-           {"type=A\r|* ASHOST=x|/ \xE4 x=|ashost=App  || / SYSNR=1| SYSNR=1|\tsysnr =\t00 |other",
-            "I host=App number=00 gateway=App service=vemgw00"},
-           {kServer + kGateway, "I host=app number=05 gateway=gw service=33"},
-           {kServer + "QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p|QAP_MYNAME=i|QAP_QOP=3",
-            "I host=app number=05 gateway=app service=vemgw05s qap=3 lib=l me=i peer=p"},
-           {kServer + "TYPE=B|GROUP= |MSHOST=m", "I host=m system=D group=PUBLIC"},
-           {"TYPE=B|MSHOST=m", "I host=m system=D group=PUBLIC"},
-           {"TYPE=B|Y5NAME=/H/r/SYS|GROUP=g", "I host=/H/r/H/ms system=SYS group=g"},
-           {"TYPE=R|" + kGateway, "R host=D gateway=gw service=33"},
-           {"TYPE=R|PROGID=id|" + kGateway, "R host=id gateway=gw service=33"},
-           {"TYPE=E|TPHOST=h|TPNAME=/p|" + kGateway, "E host=/p gateway=gw service=33 on=h"},
-           {"TYPE=2|" + kGateway, "C gateway=gw service=33"}}) {
+  for (const auto& [lines, expected] :
+       Cases{{"type=A\r|* ASHOST=x|/ \xE4 x=|ashost=App  || / SYSNR=1| SYSNR=1|\tSYSNR=2|  \xE4 x=|"
+              "sysnr =\t00 |other",
+              "I host=App number=00 gateway=App service=vemgw00"},
+             {kServer + kGateway, "I host=app number=05 gateway=gw service=33"},
+             {kServer + "QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p|QAP_MYNAME=i|QAP_QOP=3",
+              "I host=app number=05 gateway=app service=vemgw05s qap=3 lib=l me=i peer=p"},
+             {kServer + "TYPE=B|GROUP= |MSHOST=m", "I host=m system=D group=PUBLIC"},
+             {"TYPE=B|MSHOST=m", "I host=m system=D group=PUBLIC"},
+             {"TYPE=B|Y5NAME=/H/r/SYS|GROUP=g", "I host=/H/r/H/ms system=SYS group=g"},
+             {"TYPE=R|" + kGateway, "R host=D gateway=gw service=33"},
+             {"TYPE=R|PROGID=id|" + kGateway, "R host=id gateway=gw service=33"},
+             {"TYPE=E|TPHOST=h|TPNAME=/p|" + kGateway, "E host=/p gateway=gw service=33 on=h"},
+             {"TYPE=2|" + kGateway, "C gateway=gw service=33"}}) {
     EXPECT_EQ(read(lines), expected) << lines;
     EXPECT_EQ(info.application_server, info.kind == u'I' ? u'R' : u' ');
   }
@@ -71,6 +72,9 @@ TEST_F(IniDestinations, SayWhatIsWrong) {
               "Max. length for ID/Value exceeded 'GWHOST...'"},
              {kServer + "PCS=4",
               "PCS value in vemzop.ini invalid. PCS should only have value 1 or 2"},
+             {kServer + "PASSWD hush=",
+              "Keyword with other characters than letters, digits and _ in '" +
+                  folder.path.string() + "'"},
              {kServer + "ICCE=2", "ICCE value invalid. Valid are only 1 and 0"},
              {kServer + "GROUP=\xE4|QAP_MODE=1",
               "Read ZOP_INI-file '" + folder.path.string() + "' failed"}}) {
@@ -81,9 +85,12 @@ TEST_F(IniDestinations, SayWhatIsWrong) {
 
 TEST_F(IniDestinations, AWishForProtectionIsHeededOrRefused) {
   const std::string names = "QAP_LIB=l|QAP_PARTNERNAME=p|";
-  for (const std::string mode : {"QAP_MODE= 1", "QAP_MODE = 1", " \tQAP_MODE=1\t"}) {
+  for (const std::string mode : {"QAP_MODE= 1", "QAP_MODE = 1", "qap_mode=1\t"}) {
     EXPECT_EQ(read(kServer + names + mode),
-              "I host=app number=05 gateway=app service=vemgw05s qap=0 lib=l peer=p");
+              "I host=app number=05 gateway=app service=vemgw05s qap=8 lib=l peer=p");
+  }
+  for (const std::string before : {" ", "\t", "\u00A0", "\u200B", "\uFEFF"}) {
+    EXPECT_TRUE(read(kServer + names + before + "QAP_MODE=1").starts_with("Keyword with other"));
   }
   for (const std::string mode : {"01", "y", "2", "", " "}) {
     EXPECT_EQ(read(kServer + names + "QAP_MODE=" + mode),
@@ -91,6 +98,17 @@ TEST_F(IniDestinations, AWishForProtectionIsHeededOrRefused) {
   }
   EXPECT_EQ(read(kServer + names + "QAP_MODE=1|QAP_QOP=03"),
             "QAP_QOP value invalid. Valid are only single digits");
+}
+
+TEST_F(IniDestinations, AWishForProtectionHoldsWhereTheGatewayComesFromElsewhere) {
+  const std::string elsewhere = "TYPE=2 DEST=D GWHOST=gw GWSERV=33" + kLogon;
+  EXPECT_EQ(outcome(elsewhere), "C gateway=gw service=33");
+  write_section("QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p");
+  EXPECT_EQ(outcome(elsewhere), "C gateway=gw service=33 qap=8 lib=l peer=p");
+  EXPECT_EQ(outcome(elsewhere + "QAP_MODE=0"),
+            "QAP_MODE=0 not available: this destination is a protected one");
+  write_section("QAP_MODE=1");
+  EXPECT_EQ(outcome(elsewhere), "QAP library 'QAP_LIB=' not found");
 }
 
 TEST_F(IniDestinations, ReadLinesWhole) {
@@ -127,7 +145,7 @@ TEST_F(IniDestinations, WithoutTheVariableTheFileLiesInTheWorkingDirectory) {
 TEST_F(IniDestinations, CarryOptionsAndLogNoSecret) {
   write_section(kServer +
                 "PCS=2|ICCE=1|CFIT=002A|ZOP_TRACE=1|OXIL_DEBUG=1|USE_DIRODI=2|passwd=hush|"
-                "PASSWD hush|PASSWD:hush|PASSWD hush=|GRT_DATA=/H/r/P/hush");
+                "PASSWD hush|PASSWD:hush|GRT_DATA=/H/r/P/hush");
   const ZOP_HANDLE handle = open("DEST=D" + kLogon);
   EXPECT_EQ(info.partner_char_size, u'2');
   EXPECT_EQ(info.conversion_errors, u'X');

@@ -3,15 +3,21 @@
 #include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/record_texts.h"
+#include "text/text_case.h"
 #include "text/utf8_streams.h"
 
 namespace {
 
-bool begins_comment(const VEM_UC* line) { return *line == u'*' || *line == u'/'; }
+bool is_blank(VEM_UC unit) { return unit == u' ' || unit == u'\t'; }
 
-VEM_UC* behind_blanks(VEM_UC* line) {
-  while (TextView(u" \t\uFEFF").find(*line) != TextView::npos) ++line;
-  return line;
+// A wish for protection must not be overlooked: who reads the lines refuses it.
+bool asks_for_protection(const VEM_UC* line) {
+  while (is_blank(*line)) ++line;
+  return strncasecmpU16(line, u"QAP_", 4) == 0;
+}
+
+bool begins_comment(const VEM_UC* line) {
+  return *line == u'*' || *line == u'/' || (is_blank(*line) && !asks_for_protection(line));
 }
 
 // Whether there was more than blanks.
@@ -27,6 +33,7 @@ bool skip_rest_of_line(std::FILE* file) {
 
 bool IniLines::open(const VEM_UC* path) {
   file_.reset(platform::settled_copy(fopenU(path, u"r")));
+  if (file_) skip_byte_order_mark(file_.get());
   return file_ != nullptr;
 }
 
@@ -35,12 +42,11 @@ VEM_UC* IniLines::next() {
   for (;;) {
     line_[0] = 0;
     const bool is_read = fgetsU16(line_, std::size(line_), file) != nullptr;
-    VEM_UC* const line = behind_blanks(line_);
     if (is_read) {
       is_cut_ = !text_of(line_).ends_with(u'\n') && skip_rest_of_line(file);
       line_[text_of(line_).find_last_not_of(u"\r\n") + 1] = 0;
-      if (*line != 0 && !begins_comment(line)) return line;
-    } else if (begins_comment(line) && !std::ferror(file)) {
+      if (line_[0] != 0 && !begins_comment(line_)) return line_;
+    } else if (begins_comment(line_) && !std::ferror(file)) {
       skip_rest_of_line(file);  // a comment may be in any encoding
     } else {
       failed_ = line_[0] != 0 || !std::feof(file);

@@ -1,6 +1,6 @@
 // ini_lines.h
-// Reads the lines that count in an ini file of UTF-8: not the empty ones, and not those that begin
-// with '*' or '/'. Blanks and tabs in front do not count, nor does a byte order mark.
+// Reads the lines that count in an ini file of UTF-8, behind its byte order mark: not the empty
+// ones, and not those that begin with '*', '/' or a blank. An indented "QAP_" counts nevertheless.
 #pragma once
 
 #include <cstdio>

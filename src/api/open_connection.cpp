@@ -125,21 +125,38 @@ void take_conversion(const ZopConnectParams& params, Request& request) {
   set_padded(request.info.replacement, params.cfit);
 }
 
+// What the record of a mode asks for, whose quality is a number.
+ProtectionWish wish_of(const ZOP_OPTIONS& options, VEM_UC (&quality)[12]) {
+  const ZOP_EXT_DATA* extended = nullptr;
+  if (options.connopt && options.mode == ZOP_MODE_VERSION_3) {
+    extended = static_cast<const ZOP_CONNOPT_VERSION_3*>(options.connopt)->ext_data;
+  } else if (options.connopt && options.mode == ZOP_MODE_CPIC_EXT) {
+    extended = static_cast<const ZOP_CONNOPT_CPIC_EXT*>(options.connopt)->ext_data;
+  }
+  if (!extended || extended->qap_mode != 1) return {};
+  sprintfU16(quality, u"%d", extended->qap_qop);
+  return {u"1", quality, text_or_empty(extended->qap_lib), text_or_empty(extended->qap_myname),
+          text_or_empty(extended->qap_partnername)};
+}
+
 bool take_fast_local(const ZopConnectParams& params, Request& request) {
+  if (params.qap_mode == u'1') {
+    return fail_with(u"QAP_MODE=1 not available: fast local connections are not protected");
+  }
   request.type = kTypeSharedMemory;
   request.info.kind = u'F';
   return zop_load_fast_driver(params.profile_name) == 0;
 }
 
 bool take_ini_destination(const VEM_UC* destination, const ZopConnectParams* params,
-                          VEMIsHandle* log, Request& request) {
+                          VEMIsHandle* log, const ProtectionWish& asked, Request& request) {
   if (text_or_empty(destination).empty()) return fail_with(u"No destination found in ZopOpen");
   set_text(request.destination, destination);
   if (params) request.extras.use_gui = digit_value(params->use_dirodi);
   VEM_UC& trace = request.info.trace;
   const bool was_traced = trace != u' ' || zop_traces_all();
   if (zop_read_ini_destination(destination, &request.info, &request.extras.use_gui, kIniForClient,
-                               nullptr, log, &request.texts) != 0) {
+                               nullptr, log, &request.texts, asked) != 0) {
     return false;
   }
   if (asks_for_debugger(trace)) {
@@ -150,9 +167,15 @@ bool take_ini_destination(const VEM_UC* destination, const ZopConnectParams* par
   return true;
 }
 
-bool take_mode(const ZOP_OPTIONS& options, const ZopConnectParams* params, Request& request) {
+bool take_mode(const ZOP_OPTIONS& options, const ZopConnectParams* params,
+               const ProtectionWish& asked, Request& request) {
   const TextView destination = text_or_empty(options.destination);
-  set_text(request.destination, destination.empty() ? kUnknownDestination : destination);
+  const bool is_named = !destination.empty() && destination != kUnknownDestination;
+  set_text(request.destination, is_named ? destination : kUnknownDestination);
+  if (!(is_named ? zop_take_protection(options.destination, asked, &request.texts)
+                 : take_protection(asked, {}, {}, request.texts))) {
+    return false;
+  }
   ZopOpenInfo* const info = &request.info;
   ZopOpenOptions* const texts = &request.texts;
   switch (options.mode) {
@@ -181,11 +204,11 @@ bool take_options(const ZOP_OPTIONS& options, const ZopConnectParams* params, VE
   }
   request.info.partner_char_size = u'1';
   if (params) take_conversion(*params, request);
-  const bool taken = params && params->type == u'F' ? take_fast_local(*params, request)
-                     : from_ini_file
-                         ? take_ini_destination(options.destination, params, log, request)
-                         : take_mode(options, params, request);
-  return taken && (!params || zop_check_protection(*params, request.texts));
+  if (params && params->type == u'F') return take_fast_local(*params, request);
+  VEM_UC quality[12];
+  const ProtectionWish asked = params ? zop_wish_of(*params) : wish_of(options, quality);
+  return from_ini_file ? take_ini_destination(options.destination, params, log, asked, request)
+                       : take_mode(options, params, asked, request);
 }
 
 // ---- Behind the transport's open ---------------------------------------------------------------

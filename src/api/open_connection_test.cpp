@@ -74,6 +74,8 @@ TEST_F(OpenConnection, CutsTextsOfAnyLengthButNoNames) {
               "Max. length for ID/Value exceeded '" + keyword + "...'");
     *name += 2;
   }
+  extended.qap_qop = 257;
+  EXPECT_EQ(outcome_of(ZopOpenU(&given)), "QAP_QOP value invalid. Valid are only single digits");
 }
 
 TEST_F(OpenConnection, RefusesASystemNumberOfThreeDigits) {

@@ -20,16 +20,6 @@ bool take_gateway(const VEM_UC* host, const VEM_UC* service, ZopOpenInfo& info,
          take_padded_name(info.gateway_service, text_or_empty(service), u"GWSERV");
 }
 
-bool take_protection(const ZOP_EXT_DATA& extended, ZopOpenOptions& texts) {
-  texts.qap_mode = static_cast<u32>(extended.qap_mode);
-  if (extended.qap_mode != 1) return true;
-  texts.qap_qop = static_cast<u32>(extended.qap_qop);
-  return take_name(texts.qap_lib, text_or_empty(extended.qap_lib), u"QAP_LIB") &&
-         take_name(texts.qap_myname, text_or_empty(extended.qap_myname), u"QAP_MYNAME") &&
-         take_name(texts.qap_partnername, text_or_empty(extended.qap_partnername),
-                   u"QAP_PARTNERNAME");
-}
-
 u8 xml_options_of(const ZOP_EXT_DATA& extended) {
   TextView digits = text_of(extended.xml);
   return static_cast<u8>(take_hex_number(&digits, 2));
@@ -89,9 +79,7 @@ bool zop_make_gateway_service(const ZOP_OPTIONS* options, ZopOpenInfo* info, Zop
   } else if (system.hostname) {
     if (!take_application_server(system, params, *info, *texts)) return false;
   }
-  if (!system.ext_data) return true;
-  extras->xml_options = xml_options_of(*system.ext_data);
-  if (!take_protection(*system.ext_data, *texts)) return false;
+  if (system.ext_data) extras->xml_options = xml_options_of(*system.ext_data);
   const bool takes_secure_gateway =
       texts->qap_mode == 1 && !names_service(params) && environment_text(u"ZOP_QAP_GWSERV_OLD");
   return !takes_secure_gateway || take_gateway_service(nullptr, system.sysnr, *info, true);
@@ -102,6 +90,5 @@ bool zop_open_copy_connopt(const ZOP_OPTIONS* options, ZopOpenInfo* info, ZopOpe
   info->kind = program.register_mode != 0 ? u'R' : u'E';
   return take_gateway(program.gateway_host, program.gateway_service, *info, *texts) &&
          take_padded_name(info->tp_host, text_or_empty(program.tp_host), u"TPHOST") &&
-         take_name(texts->host, text_or_empty(program.tp_name), u"TPNAME") &&
-         (!program.ext_data || take_protection(*program.ext_data, *texts));
+         take_name(texts->host, text_or_empty(program.tp_name), u"TPNAME");
 }

@@ -4,10 +4,10 @@
 
 #include "api/partner_names.h"
 #include "core/gateway_services.h"
+#include "text/system_names.h"
+#include "text/text_case.h"
 
 namespace {
-
-constexpr std::size_t kMostForGateway = 18;
 
 // Without a value: the option was not written. Null: it was, as the last argument and alone.
 using Option = std::optional<const VEM_UC*>;
@@ -36,6 +36,7 @@ struct RegistrationOptions {
 
 bool has_text(const Option& option) { return option.value_or(nullptr) != nullptr; }
 TextView text_of_option(const Option& option) { return text_or_empty(option.value_or(nullptr)); }
+
 RegistrationOptions read_options(Arguments arguments) {
   RegistrationOptions options;
   for (std::size_t index = 0; index < arguments.size(); ++index) {
@@ -47,10 +48,21 @@ RegistrationOptions read_options(Arguments arguments) {
   return options;
 }
 
+bool is_protection_keyword(const VEM_UC* argument) {
+  return strncasecmpU16(argument, u"QAP_", 4) == 0;
+}
+
+// Of the first argument "KEYWORD=value", whose keyword may have any case.
+TextView value_of(Arguments arguments, TextView keyword) {
+  for (const VEM_UC* argument : arguments) {
+    if (strncasecmpU16(argument, keyword.data(), keyword.size()) == 0) {
+      return argument + keyword.size();
+    }
+  }
+  return {};
+}
+
 const VEM_UC* first_missing(const RegistrationOptions& options) {
-  if (options.own_name && !has_text(options.own_name)) return u"-S<QAP own name>";
-  if (options.quality && !has_text(options.quality)) return u"-Q<QAP quality of protection>";
-  if (options.is_secure() && !has_text(options.library)) return u"-L<QAP library>";
   if (!has_text(options.program_id)) return u"-a<Program ID>";
   if (!has_text(options.gateway_host)) return u"-g<Gateway host name>";
   if (!has_text(options.gateway_service)) return u"-x<Gateway service>";
@@ -59,15 +71,9 @@ const VEM_UC* first_missing(const RegistrationOptions& options) {
 
 bool fill(ZopRegistration& record, const RegistrationOptions& options) {
   record.trace = options.trace ? u'X' : u' ';
-  record.qap_mode = options.is_secure();
-  const i32 quality = quality_in(text_of_option(options.quality));
-  if (quality < 0) return fail_with(kWrongQuality);
-  record.qap_qop = static_cast<u32>(quality);
   return take_name(record.program_id, text_of_option(options.program_id), u"-a") &&
          take_name(record.gateway_host, text_of_option(options.gateway_host), u"-g") &&
-         take_name(record.gateway_service, text_of_option(options.gateway_service), u"-x") &&
-         take_name(record.qap_myname, text_of_option(options.own_name), u"-S") &&
-         take_name(record.qap_lib, text_of_option(options.library), u"-L");
+         take_name(record.gateway_service, text_of_option(options.gateway_service), u"-x");
 }
 
 }  // namespace
@@ -82,6 +88,11 @@ AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* reg
   const Arguments arguments = arguments_of(argv);
   const RegistrationOptions options = read_options(arguments);
   if (!options.any() && arguments.size() > 1) return kStartedByGateway;
+  ProtectionWish wish;
+  if (!take_wish(arguments, &wish) ||
+      !take_protection(wish, {}, {u"Missing -L<QAP library>"}, *registration)) {
+    return kWrongOption;
+  }
   if (const VEM_UC* missing = first_missing(options)) {
     zop_set_message(u"Missing %s", missing);
     return kWrongOption;
@@ -89,7 +100,26 @@ AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* reg
   return fill(*registration, options) ? kToRegister : kWrongOption;
 }
 
-bool asks_for_protection(Arguments arguments) { return read_options(arguments).is_secure(); }
+bool take_wish(Arguments arguments, ProtectionWish* wish) {
+  const RegistrationOptions options = read_options(arguments);
+  if (options.own_name && !has_text(options.own_name)) {
+    return fail_with(u"Missing -S<QAP own name>");
+  }
+  if (options.quality && !has_text(options.quality)) {
+    return fail_with(u"Missing -Q<QAP quality of protection>");
+  }
+  *wish = {.mode = options.is_secure() ? u"1" : u"",
+           .quality = text_of_option(options.quality),
+           .library = text_of_option(options.library),
+           .own_name = text_of_option(options.own_name)};
+  if (!add_wish(*wish, {.mode = value_of(arguments, u"QAP_MODE="),
+                        .quality = value_of(arguments, u"QAP_QOP="),
+                        .library = value_of(arguments, u"QAP_LIB="),
+                        .own_name = value_of(arguments, u"QAP_MYNAME=")})) {
+    return false;
+  }
+  return !wish->mode.empty() || add_wish(*wish, {text_or_empty(environment_text(u"QAP_MODE"))});
+}
 
 const VEM_UC* take_option_value(Arguments arguments, std::size_t* index) {
   const VEM_UC* const rest = arguments[*index] + 2;
@@ -102,15 +132,16 @@ OwnArguments OwnArguments::for_gateway(Arguments arguments) {
   OwnArguments own;
   own.texts_.emplace_back(arguments.front());
   for (const VEM_UC* argument : arguments.subspan(1)) {
-    if (own.texts_.size() > kMostForGateway) break;
     if (argument[0] == u'-') continue;
     std::u16string& text = own.texts_.emplace_back(argument);
+    if (is_protection_keyword(argument)) strnuprU16(text.data(), text.find(u'='));
     turn_service_into_port(text.data() + (text.starts_with(kKeyword) ? kKeyword.size() : 0));
   }
   return own;
 }
 
 OwnArguments OwnArguments::of_command_line(TextView line) {
+  if (line.starts_with(u'\uFEFF')) line.remove_prefix(1);  // as some editors begin a text
   OwnArguments own;
   own.texts_.emplace_back(u"Dummy");
   bool in_quotes = false;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "api/protection_wish.h"
 #include "core/open_records.h"
 #include "text/record_texts.h"
 
@@ -20,7 +21,9 @@ enum AcceptKind : i32 {
 // Fills the zeroed record from -a, -g, -x, -t, -S, -Q and -L.
 AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* registration);
 
-bool asks_for_protection(Arguments arguments);  // by -S, -Q or -L
+// What -S, -Q and -L ask for, arguments like "QAP_MODE=1", and the environment where these leave it
+// open. Points into them. False, with the thread's message, when they contradict each other.
+bool take_wish(Arguments arguments, ProtectionWish* wish);
 
 // The value of the option at *index: the rest of that argument, or else the next one, to which
 // *index then moves. Null when there is none.
@@ -29,7 +32,8 @@ const VEM_UC* take_option_value(Arguments arguments, std::size_t* index);
 // Arguments of the library's own, and the vector over them. All three may throw std::bad_alloc.
 class OwnArguments {
  public:
-  // The program's name, and the first 18 that are no options, with their services as ports.
+  // The program's name, and all that are no options: their services as ports, and the keywords of
+  // protection in upper case.
   static OwnArguments for_gateway(Arguments arguments);
   // "Dummy", and the pieces between blanks and tabs. A pair of double quotes keeps blanks.
   static OwnArguments of_command_line(TextView line);

@@ -28,7 +28,7 @@ std::u16string file_text(const VEM_UC* path, int* error) {
 }
 
 Text trimmed(Text text) {
-  constexpr Text kBlanks = u" \t\r";
+  constexpr Text kBlanks = u" \t\r\uFEFF\u00A0\u200B";  // some of them are invisible
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
   return text.substr(0, text.find_last_not_of(kBlanks) + 1);
 }

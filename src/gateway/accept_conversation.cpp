@@ -99,7 +99,7 @@ u32 agree_on_protection(CpicConv* conv, const PassingMessage& message) {
 
   TRACE(2, u"%s: QAP required\n", kAwait);
   const PartnerSettings& partner = message.partner;
-  u32 code = STIQapGetEnv(conv, 0, 1);
+  u32 code = STIQapGetEnv(conv, 1, 1);
   if (code == CM_OK) {
     code = fill_empty_name(own.partnername, partner.partnername, u"conv->qap_data->partnername");
   }

@@ -3,6 +3,7 @@
 // conversations, and how they tell of a failure there.
 #pragma once
 
+#include <algorithm>
 #include <source_location>
 
 #include "core/control_block.h"
@@ -61,8 +62,7 @@ class ConnectMessage {
 // ---- Protection ------------------------------------------------------------------------------
 inline u8 quality_of_protection(u32 asked) {
   constexpr u8 kDefault = 8;
-  const auto quality = static_cast<u8>(asked);
-  return quality != 0 ? quality : kDefault;
+  return asked != 0 ? static_cast<u8>(std::min(asked, 0xFFu)) : kDefault;
 }
 
 }  // namespace cpix

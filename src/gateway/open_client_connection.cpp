@@ -271,7 +271,9 @@ i32 zop_cpix_init_conversation(const Request& request) {
 
 i32 zop_cpix_set_security(const Request& request) {
   constexpr u32 kSecurityByProgram = 2;
-  if (text_or_empty(zop_getenv(u"ZOP_Y4SECU")).starts_with(u'0')) return kDone;
+  // These steps are readable on the way, also to a partner that then proves to be somebody else.
+  const TextView wish = text_or_empty(zop_getenv(u"ZOP_Y4SECU"));
+  if (wish.empty() ? request.is_protected() : wish.starts_with(u'0')) return kDone;
   const auto set = [&](auto setter, TextView value) {
     const auto length = static_cast<u32>(value.size());
     return setter(request.id(), value.data(), &length, nullptr);

@@ -2,6 +2,7 @@
 
 #include "core/environment_cache.h"
 #include "gateway/test_gateway_drivers.h"
+#include "security/test_mechanisms.h"
 #include "stand_in/message_server.h"
 
 namespace open_client_connection_test {
@@ -95,12 +96,29 @@ TEST_F(OpenClientTest, AnEarlierSystemIsToldUserAndPasswordUnlessThatIsSwitchedO
   EXPECT_EQ(text_at(requests(kSetPassword).at(0), 48, 8), "SECRET");
 }
 
+TEST_F(OpenClientTest, AProtectedOpenSendsAPasswordReadablyOnlyWhenThatIsAskedFor) {
+  const LoadedMechanism mechanism;
+  std::ofstream("sideinfo") << "DEST=OLD\nLU=lu\nTP=tp\n";
+  info.kind = u'C';
+  set_padded(info.password, u"SECRET");
+  options.qap_mode = 1;
+  set_text(options.qap_partnername, u"p:server");
+  set_text(options.qap_lib, u"libtest_mechanism.so");
+  ox_zopopen(u"OLD", 3, 0, nullptr, 0, kTypeGateway, &info, &options);
+  EXPECT_EQ(requests(stand_in::kInitialize).size(), 1u) << message();
+  EXPECT_EQ(requests(kSetPassword).size(), 0u);
+  zop_setenv_cached(u"ZOP_Y4SECU", u"1");
+  ox_zopopen(u"OLD", 3, 0, nullptr, 0, kTypeGateway, &info, &options);
+  EXPECT_EQ(requests(kSetPassword).size(), 1u) << message();
+}
+
 TEST_F(OpenClientTest, ADestinationThatIsToBeProtectedIsNotCalledInTheClear) {
   platform::set_environment("SIDE_INFO", (folder.path / "sideinfo").c_str());
-  options.gateway_host[0] = 0;
+  info.kind = u'C';
   for (const std::string mode : {"0", "1", "01", "on"}) {
     std::ofstream("sideinfo") << "DEST=SAFE\nGWHOST=127.0.0.1\nGWSERV=" << narrowed(port())
-                              << "\nLU=lu\nTP=tp\nQAP_MODE=" << mode;
+                              << "\nLU=lu\nTP=tp\nqap_mode=" << mode;
+    set_text(options.gateway_host, mode == "1" ? u"127.0.0.1" : u"");  // wherever it comes from
     const bool is_open = ox_zopopen(u"SAFE", 4, 0, nullptr, 0, kTypeGateway, &info, &options) != 0;
     EXPECT_EQ(is_open, mode == "0") << message();
     EXPECT_EQ(contains(message(), "QAP required (QAP_MODE=ON defined)"), !is_open) << message();

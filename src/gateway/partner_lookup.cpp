@@ -104,7 +104,6 @@ bool Partner::is_complete() const {
 
 u32 read_side_info(Partner* partner) {
   constexpr u32 kFailed = CM_PRODUCT_SPECIFIC_ERROR;
-  const bool leads_there = partner->gateway.host[0] == 0;
   bool wants_protection;
   if (read_entry(partner, &wants_protection) != CM_OK) {
     if (!knows_gateway(*partner)) {
@@ -117,8 +116,7 @@ u32 read_side_info(Partner* partner) {
   if (partner->gateway.host[0] == 0) return fail<C_NO_HOST_IN_SIDE_INFO>(kFailed, entry);
   if (partner->service[0] == 0) return fail<C_NO_SERV_IN_SIDE_INFO>(kFailed, entry);
   if (partner->gateway.protocol == u' ') return fail<C_NO_PROT_IN_SIDE_INFO>(kFailed, entry);
-  // Who has written down where the partner is must not be called in the clear against that wish.
-  if (leads_there && wants_protection) return fail<C_QAP_MODE_ON>(kFailed, entry, partner->tp);
+  if (wants_protection) return fail<C_QAP_MODE_ON>(kFailed, entry, partner->tp);
   return STQapCheckMode(
       partner->qap.mode);  // a misspelt wish for protection must not count as none
 }

@@ -17,6 +17,7 @@
 #include "text/formatted_text.h"
 #include "text/system_names.h"
 #include "text/text16.h"
+#include "text/text_case.h"
 #include "text/utf8_streams.h"
 #include "trace/error_record.h"
 
@@ -59,7 +60,9 @@ struct Line {
   bool read(std::FILE* file) {
     VEM_UC text[kMaxLine + 1];
     while (read_line(file, text)) {
-      if (GwISideInfoSplit(key, value, text) != 0) return true;
+      if (GwISideInfoSplit(key, value, text) == 0) continue;
+      if (strncasecmpU16(key, u"QAP_", 4) == 0) struprU16(key);  // a wish for protection must count
+      return true;
     }
     return false;
   }
@@ -369,7 +372,7 @@ bool GwIDestFound(const VEM_UC* wanted, const VEM_UC* dest_value) {
 }
 
 i32 GwISideInfoSplit(VEM_UC* key, VEM_UC* value, const VEM_UC* line) {
-  constexpr u16string_view kSpace = u" \t";
+  constexpr u16string_view kSpace = u" \t\uFEFF\u00A0\u200B";  // some are invisible
   constexpr u16string_view kValueEnds = u";#,*\"\t\n";
   const u16string_view text = line;
   const std::size_t equals = text.find(u'=');

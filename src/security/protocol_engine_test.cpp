@@ -149,6 +149,13 @@ TEST_F(Engine, SetsLimitsOfProtectionWhollyOrNotAtAll) {
   }
 }
 
+TEST_F(Engine, AQualityThatIsAskedForIsTheLeastWhateverTheMostWasBefore) {
+  const Session session;
+  session->qop = {2, 2, 2};
+  EXPECT_EQ(QapSetQOP(session, 3, QAP_QOP_MAX_DEFAULT, 3), 0);
+  EXPECT_EQ(session->qop, (QapQopLimits{3, 3, 3}));
+}
+
 TEST_F(Engine, AnswersQuestionsAsFarAsTheHandshakeHasCome) {
   const Pair pair;
   char text[80];

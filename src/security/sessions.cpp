@@ -104,12 +104,14 @@ i32 set_limits(QAP_HDL* session, const QapQopLimits& wanted) {
   limits.max = is_level(wanted.max)                ? std::min(wanted.max, session->context_qop)
                : wanted.max == QAP_QOP_MIN_DEFAULT ? limits.min
                                                    : old.max;
+  if (is_level(wanted.use)) {
+    if (wanted.use > session->context_qop) return QAPERR_QOP_UNAVAIL;
+    limits.max = std::max(limits.max, wanted.use);
+  }
   if (is_level(wanted.min)) limits.min = std::min(limits.min, limits.max);
   if (limits.max < limits.min) return QAPERR_FUNC_ARGS;
 
   if (is_level(wanted.use)) {
-    if (wanted.use > session->context_qop) return QAPERR_QOP_UNAVAIL;
-    limits.max = std::max(limits.max, wanted.use);
     limits.use = std::max(limits.min, wanted.use);
   } else if (wanted.use == QAP_QOP_DEFAULT) {
     limits.use = std::clamp(old.use, limits.min, limits.max);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <atomic>
+#include <string_view>
 
 #include "platform/types.h"
 
@@ -28,6 +29,9 @@ inline bool isspaceU16(i32 ch) { return character_classes::isspace.load()(ch) !=
 inline bool isupperU16(i32 ch) { return character_classes::isupper.load()(ch) != 0; }
 inline i32 tolowerU16(i32 ch) { return character_classes::tolower.load()(ch); }
 inline i32 toupperU16(i32 ch) { return character_classes::toupper.load()(ch); }
+
+// Blanks and marks that nobody sees in a keyword or between two, as they come with copied texts.
+constexpr std::u16string_view kInvisible = u"\uFEFF\u00A0\u200B";
 
 inline bool isgraphU16(i32 ch) { return ch != u' ' && isprintU16(ch); }
 inline bool ispunctU16(i32 ch) { return ch != u' ' && isprintU16(ch) && !isalnumU16(ch); }

@@ -73,19 +73,35 @@ struct Origin {
   VEM_UC qap_mode;
 };
 constexpr Origin kOrigins[] = {
-    {u"MS_SEL_SERVER", u'0', u'0'},     {u"MS_SEL_GROUPS", u'1', u'0'},
-    {u"USEREDIT", u'0', u'0'},          {u"MS_SEL_SERVER_QAP", u'0', u'1'},
-    {u"MS_SEL_GROUPS_QAP", u'1', u'1'}, {u"USEREDIT_QAP", u'0', u'1'},
+    {u"", u'0', u'0'},
+    {u"MS_SEL_SERVER", u'0', u'0'},
+    {u"MS_SEL_GROUPS", u'1', u'0'},
+    {u"USEREDIT", u'0', u'0'},
+    {u"MS_SEL_SERVER_QAP", u'0', u'1'},
+    {u"MS_SEL_GROUPS_QAP", u'1', u'1'},
+    {u"USEREDIT_QAP", u'0', u'1'},
 };
 
-void take_system(Item& item, ZopLogonEntry& entry) {
-  const std::u16string name(item.text(u"Origin"));
+// False for one that is not known and may stand for protection. Callers rely on: any other counts
+// as an application server's.
+bool take_origin(Item& item, ZopLogonEntry& entry) {
+  std::u16string name(item.text(u"Origin"));
   const auto origin = std::ranges::find_if(
       kOrigins, [&](const Origin& known) { return strcasecmpU16(known.name, name.c_str()) == 0; });
-  if (origin != std::end(kOrigins)) {
-    entry.server_selection = origin->server_selection;
-    entry.qap_mode = origin->qap_mode;
+  if (origin == std::end(kOrigins)) {
+    struprU16(name.data());
+    return name.find(u"QAP") == name.npos && item.text(u"QAPName").empty();
   }
+  entry.server_selection = origin->server_selection;
+  entry.qap_mode = origin->qap_mode;
+  if (entry.qap_mode == u'1') {
+    entry.qap_qop = item.digit(u"QAPChoice");
+    item.put(entry.qap_partnername, u"QAPName");
+  }
+  return true;
+}
+
+void take_system(Item& item, ZopLogonEntry& entry) {
   if (entry.server_selection == u'1') {
     item.put(entry.system_name, u"MSSysName");
     item.put(entry.message_server_host, u"MSSrvName");
@@ -95,14 +111,9 @@ void take_system(Item& item, ZopLogonEntry& entry) {
     item.put(entry.application_server, u"Server");
     item.put(entry.system_number, u"Database", u"00");
   }
-  if (entry.qap_mode == u'1') {
-    entry.qap_qop = item.digit(u"QAPChoice");
-    item.put(entry.qap_partnername, u"QAPName");
-  }
 }
 
-void take(Item& item, ZopLogonEntry& entry) {
-  entry = {.type = item.digit(u"System"), .language = u"  ", .qap_mode = u'0'};
+void take_partner(Item& item, ZopLogonEntry& entry) {
   item.put(entry.client, u"Client");
   item.put(entry.route, u"Router");
   if (entry.type == u'3') return take_system(item, entry);
@@ -130,7 +141,13 @@ i32 zop_logon_ini_to_options(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&
     return 0;
   }
   Item item(file, static_cast<u32>(found - names.begin()) + 1);
-  take(item, *entry);
+  *entry = {.type = item.digit(u"System"), .language = u"  ", .qap_mode = u'0'};
+  if (!take_origin(item, *entry)) {
+    snprintfTruncU16(message, std::size(message), u"Origin of '%s' in vemlogon.ini not known",
+                     name);
+    return 0;
+  }
+  take_partner(item, *entry);
   if (!item.too_long()) return 1;
   snprintfTruncU16(message, std::size(message), u"Max. length for ID/Value exceeded '%s...'",
                    item.too_long());

@@ -180,15 +180,22 @@ Item2=Two groups
 Item3=Protected
 Item4=Old
 Item5=Client
-Item7=Behind a gap
+Item6=Unknown
+Item7=Old and protected
+Item9=Behind a gap
 [System]
 Item1=3
 Item2=3
 Item3=3
 Item4=2
+Item6=3
+Item7=2
 [Origin]
 Item2=MS_SEL_GROUPS
 Item3=UserEdit_QAP
+Item4=other
+Item6=OTHER_qap
+Item7=USEREDIT_QAP
 [Client]
 Item1=100
 Item5=1005
@@ -229,6 +236,7 @@ TEST_F(LogonEntries, BecomeOptions) {
   EXPECT_EQ(read(u"Two groups"), R"(type=3 mshost=/H/r/H/ms y5name=SYS group="A B" )");
   EXPECT_EQ(read(u"Protected"),
             R"(type=3 ashost=safe sysnr=00 qap_mode=1 qap_qop=9 qap_partnername="p:CN=safe" )");
+  EXPECT_EQ(read(u"Unknown"), "Origin of 'Unknown' in vemlogon.ini not known");
   EXPECT_EQ(read(u"Client"), "Max. length for ID/Value exceeded 'Client...'");
   for (const std::u16string& name : {std::u16string(u"server"), std::u16string(u"Behind a gap"),
                                      std::u16string(), std::u16string(256, u'x')}) {
@@ -265,12 +273,14 @@ TEST_F(LogonEntries, LeadAnOpenToItsPartner) {
   EXPECT_EQ(shown(info.client), "100");
   ASSERT_NE(open("VEMLOGON_ID=Old DEST=D USER=me PASSWD=x LCHECK=0"), 0u) << shown(error.message);
   EXPECT_EQ(partner(), "C gateway=gw service=vemgw11");
+  EXPECT_EQ(outcome("VEMLOGON_ID=\"Old and protected\" DEST=D GWHOST=gw USER=me PASSWD=x"),
+            "Missing QAP_LIB=... in connect_param in ZopOpenEx");
 }
 
 TEST_F(LogonEntries, ComeFromTheNearestFile) {
   using Names = std::vector<std::u16string>;
-  EXPECT_EQ(logon_entry_names(),
-            (Names{u"Server", u"Two groups", u"Protected", u"Old", u"Client"}));
+  EXPECT_EQ(logon_entry_names(), (Names{u"Server", u"Two groups", u"Protected", u"Old", u"Client",
+                                        u"Unknown", u"Old and protected"}));
   write_file("work/vemlogon.ini", "[Description]\nItem1=Here\n");
   EXPECT_EQ(logon_entry_names(), Names{u"Here"});
   write_file("named.ini", "[Description]\nItem1=Named\n");
