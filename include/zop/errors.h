@@ -16,7 +16,8 @@ enum { ZOP_KEY_UNITS = 33 }; /* of the key of an error or exception, with its te
  * which has its own. */
 enum {
   ZOP_ERROR_PROGRAM = 101,       /* the program asked for something that cannot be */
-  ZOP_ERROR_COMMUNICATION = 102, /* the way to the partner failed */
+  ZOP_ERROR_COMMUNICATION = 102, /* the way to the partner failed; but a connection that is lost
+                                    while it awaits a reply counts as ZOP_ERROR_SYSTEM_FAILURE */
   ZOP_ERROR_LOGON_FAILURE = 103,
   ZOP_ERROR_SYSTEM_FAILURE = 104, /* at the partner or in the library */
   ZOP_ERROR_APPLICATION_EXCEPTION = 105,

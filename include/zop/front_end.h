@@ -47,7 +47,8 @@ ZOP_API void ZopGuiStartU(const VEM_UC* command_line, VEM_UC message[ZOP_GUI_MES
 ZOP_API ZOP_RC ZopGuiReturnU(ZOP_HANDLE connection, const VEM_UC* message,
                              const VEM_UC* connect_string, ZOP_ERROR_INFO_EX* error);
 
-/* Answers     1 when a front end on another host has been started for the connection, else 0. */
+/* Answers     1 when the partner has started a front end for the connection, or the library has
+ *             prepared one with ZOP_GUI_BY_LIBRARY; else 0. */
 ZOP_API int32_t ZopGuiCheckU(ZOP_HANDLE connection);
 
 #ifdef __cplusplus

@@ -92,7 +92,7 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   TZOP_LOG_DAYS               how many of these files to keep (7)
  *   ZOP_CHECK_TID_LOG           1: which transactions were new to a system, in tzop_tid.log (0)
  *   CPIC_TRACE                  1 to 3: the talk with gateways in CPICTRC*, and as ZOP_TRACE=1 (0).
- *                               The file has no limit; 3 also writes to standard error
+ *                               The file has no limit; 2 and 3 also write to standard error
  *   CPIC_TRACE_DIR              the folder for CPICTRC* (the working one)
  *   CPIC_TRACE_APPCHDR          1: with the headers of its messages (0)
  *   CPIC_TRACE_RAW              1: with all their bytes (0)
@@ -113,7 +113,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   CPIC_CONNECT_TIMEOUT        milliseconds for its gateway, and for a protected handshake (60000)
  *   CPIC_MAX_CONV               connections through gateways that a process has room for, up to
  *                               16000 (100)
- *   ZOP_MAX_REG_IDLE            seconds without a caller until a server checks its gateway (300)
+ *   ZOP_MAX_REG_IDLE            seconds without a caller until a server checks its gateway (300);
+ *                               0: never
  *
  * Protected connections (security.h), where the program and its arguments leave it open
  *   QAP_LIB                     the GSS-API library

@@ -229,7 +229,8 @@ i32 zop_reg_wait_conversation(ZopDriverBlock* block, i32 seconds) {
 i32 zop_reg_idle_check(ZopDriverBlock* block) {
   CpixDrvBlock& state = block->cpix;
   const i64 now = cpix::seconds_now();
-  if (now - state.last_time < zop_settings.max_registered_idle_s) return kDone;
+  const i32 idle_limit = zop_settings.max_registered_idle_s;
+  if (idle_limit <= 0 || now - state.last_time < idle_limit) return kDone;
   if (VEM_CMUNACCPTP(registration_handle(state), &state.last_rc) != CM_OK) {
     return give_registration_up(state, u"VEM_CMUNACCPTP");
   }

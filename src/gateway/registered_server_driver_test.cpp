@@ -130,6 +130,15 @@ TEST_F(RegisteredDriverTest, AnIdleRegistrationIsRenewed) {
   EXPECT_EQ(read(), 0);
 }
 
+TEST_F(RegisteredDriverTest, TheIdleCheckCanBeSwitchedOff) {
+  zop_settings.max_registered_idle_s = 0;
+  EXPECT_EQ(listen(), -1);
+  EXPECT_EQ(listen(), -1);
+  call(80);
+  EXPECT_EQ(requests(stand_in::kStopWaiting).size(), 0u);
+  EXPECT_EQ(read(), 0);
+}
+
 TEST_F(RegisteredDriverTest, ARegistrationThatIsGoneLeavesTheNextOwnerOfItsHandleAlone) {
   ASSERT_EQ(listen(), -1);
   u32 total, cancelled;
