@@ -1,5 +1,8 @@
 // The exported opens (zop/client.h, zop/open_options.h), each on its way to zop_open_options.
 
+#include <memory>
+#include <new>
+
 #include "api/connect_log.h"
 #include "api/connect_options.h"
 #include "api/failure_message.h"
@@ -94,9 +97,14 @@ ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string, ZOP_ERROR_INFO_EX* error) {
   const StreamFile log(stream);
   zop_log_write(u"\n\n>>> ZopOpenEx ...\n", log.get(), nullptr);
   zop_fill_error(*error, ZOP_ERROR_PROGRAM, {});
-  ParsedOptions parsed;
-  return parse(connect_string, parsed, error, log.get()) == 0
-             ? open_parsed(parsed, error, is_asked_for, log.get())
+  // Too large for the stack of a small thread.
+  const std::unique_ptr<ParsedOptions> parsed(new (std::nothrow) ParsedOptions);
+  if (!parsed) {
+    zop_fill_error(*error, ZOP_ERROR_RESOURCE, u"Unable to allocate needed memory");
+    return 0;
+  }
+  return parse(connect_string, *parsed, error, log.get()) == 0
+             ? open_parsed(*parsed, error, is_asked_for, log.get())
              : 0;
 }
 

@@ -1,5 +1,6 @@
 #include "api/open_connection.h"
 
+#include <memory>
 #include <new>
 
 #include "api/connect_log.h"
@@ -237,7 +238,9 @@ bool set_up_front_end(ZOP_HANDLE handle, i32 trace, ZopConnectParams* params,
 
 ZOP_HANDLE open_with(const ZOP_OPTIONS& options, const ZopTrustedLogon* trusted,
                      ZopConnectParams* params, VEMIsHandle* log, bool* logged) {
-  Request request(options.client, options.user, options.password, options.language);
+  const auto on_heap =
+      std::make_unique<Request>(options.client, options.user, options.password, options.language);
+  Request& request = *on_heap;
   const auto trace_attempt = [&](ZOP_HANDLE handle) {
     if (request.info.trace == u' ' && !zop_is_trace_on(handle)) return;
     if (logged) *logged = true;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <memory>
+#include <new>
 
 #include "core/connection_memory.h"
 #include "core/environment_cache.h"
@@ -247,8 +249,10 @@ CpicQapData protection_of(const ZopOpenOptions& options) {
 
 i32 zop_cpix_init_conversation(const Request& request) {
   constexpr i32 kTraceLevel = 2;
-  Wiped<Partner> names;  // a host may be a route with a router's password
-  Partner& partner = *names;
+  // Wiped, as a host may be a route with a router's password; large, so not on the stack.
+  const std::unique_ptr<Wiped<Partner>> names(new (std::nothrow) Wiped<Partner>);
+  if (!names) return cpix::fail(ZOPIO_ERROR_NOMEM);
+  Partner& partner = **names;
   set_text(partner.gateway_host, trimmed(request.options.gateway_host));
   find_service(request, partner);
   find_lu_and_tp(request, partner);
