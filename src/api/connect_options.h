@@ -27,8 +27,9 @@ i32 zop_openex_fill_connopt(ZopConnectParams* params, ZOP_OPTIONS* options, ZOP_
 // Points into the record. The open puts it together with the destination's.
 ProtectionWish zop_wish_of(const ZopConnectParams& params);
 
-// Makes a new connection a client of the partner that info names, and gives it the string's values,
-// of which it then owns the credentials. trusted and params may be null. False without memory.
+// In spite of its name, it makes a new connection a client of the partner that info names, with the
+// string's values, of which it then owns the credentials. trusted and params may be null. False
+// without memory.
 bool zop_set_partner_release(ZOP_HANDLE handle, const ZopTrustedLogon* trusted,
                              ZopConnectParams* params, const ZopOpenInfo* info, bool load_balanced,
                              u8 xml_options);

@@ -27,6 +27,7 @@ struct ZopLogonEntry {
   VEM_UC qap_partnername[257];
 };
 
-// A host of the connect string's own stays as it is, without the entry's route. 0, or 1 with the
-// reason as the error's message and the thread's.
+// Reads the entry that VEMLOGON_ID names, its routes among the rest. A host of the connect string's
+// own stays as it is, without the entry's route. 0, or 1 with the reason as the error's message and
+// the thread's.
 i32 zop_openex_build_routes(ZopConnectParams* params, ZOP_ERROR_INFO_EX* error);

@@ -14,7 +14,8 @@ struct Version3Extras {
   i32 use_gui;
 };
 
-// ZOP_MODE_Y5ONLY, ZOP_MODE_CPIC, ZOP_MODE_VERSION_3 (params may be null) and ZOP_MODE_CPIC_EXT.
+// For ZOP_MODE_Y5ONLY, ZOP_MODE_CPIC, ZOP_MODE_VERSION_3 (params may be null) and
+// ZOP_MODE_CPIC_EXT, in this order and whatever their names say.
 bool zop_make_gateway_service_cpic(const ZOP_OPTIONS* options, ZopOpenInfo* info,
                                    ZopOpenOptions* texts);
 bool zop_copy_gateway(const ZOP_OPTIONS* options, ZopOpenInfo* info, ZopOpenOptions* texts);

@@ -291,7 +291,7 @@ struct OpenCalls {
   bool awaits_confirmation;  // of a transaction
 };
 
-// What else it has told, wished for or agreed to.
+// What else the two sides have told each other, wished for or agreed to.
 struct ToldOptions {
   ClientId client_id;
   VEM_UC enqueue_key[34];

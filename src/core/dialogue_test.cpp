@@ -6,7 +6,7 @@
 
 namespace dialogue_test {
 
-class OpenCallsTest : public ConnectionTest {
+class DialogueTest : public ConnectionTest {
  protected:
   ScriptedTransport transport;
 };
@@ -30,7 +30,7 @@ std::string allowed_uses(const ZopCntl& connection) {
   return letters + (zop_awaits_input(connection) ? "L" : "");
 }
 
-TEST_F(OpenCallsTest, TheInnermostCallDecidesWhatAProgramMayDo) {
+TEST_F(DialogueTest, TheInnermostCallDecidesWhatAProgramMayDo) {
   using enum Dialogue;
   const State states[] = {
       {kIdle, kRoleClient, {}, "C"},
@@ -73,7 +73,7 @@ TEST_F(OpenCallsTest, TheInnermostCallDecidesWhatAProgramMayDo) {
   connection.io.unread = 0;
 }
 
-TEST_F(OpenCallsTest, ACallBackWaitsForValuesThatAreStillToBeRead) {
+TEST_F(DialogueTest, ACallBackWaitsForValuesThatAreStillToBeRead) {
   const Bytes harmless = container(kIdParametersBegin) + container(kIdUuid, Bytes(16));
   const std::pair<Bytes, ZOP_RC> cases[] = {
       {harmless + container(kIdEnd), ZOP_OK},
