@@ -238,9 +238,9 @@ TEST_F(LogonValues, ANewEnqueueKeyLeavesWithTheNextCall) {
 
 TEST_F(LogonValues, AClientIdIsServedInItsFormAndCut) {
   const ZOP_HANDLE handle = open(kSystem + "TRACE=1");
-  ASSERT_EQ(ZopSetClientIdExU(handle, "abcdef", 6), ZOP_OK);
   ClientId& received = block_of(handle).client_id;
-  received.received_extended = true;
+  received = {.bytes = {static_cast<u8*>(std::memcpy(zop_resize(nullptr, 6), "abcdef", 6)), 6},
+              .received_extended = true};
   const auto get = [&](decltype(ZopGetClientIdU) function, u32 size) {
     char id[10];
     const ZOP_RC rc = function(handle, id, &size);

@@ -99,7 +99,9 @@ TEST_F(CallMessageWriter, OptionalContainersKeepTheirOrderAndSomeGoOnlyOnce) {
   c.state.accepted = true;  // a client begins each call without an earlier read
   c.statistics.end_read = 1;
   c.idle_timeout_s = 300;
-  c.client_id = {{static_cast<u8*>(zop_resize(nullptr, 2)), 2}, false, false, true, true};
+  c.client_id = {.own = {static_cast<u8*>(zop_resize(nullptr, 2)), 2},
+                 .to_send = true,
+                 .due_at_the_end = true};
   ASSERT_EQ(call(), ZOPIO_OK);
   const Containers first = sent();
   EXPECT_EQ(ids_of(first),

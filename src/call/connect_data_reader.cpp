@@ -85,11 +85,12 @@ GetCode read_identity(ZopCntl& connection, u32 id, u32 length, bool* skip) {
   }
 }
 
-GetCode read_client_id(ZOP_HANDLE handle, u32 id, u32 length) {
-  u8 bytes[256];
-  u32 count;
-  if (const GetCode failure = read_bytes(handle, length, bytes, &count)) return failure;
-  return (id == kIdClientId ? zop_set_client_id : zop_set_client_id_ex)(handle, bytes, count);
+GetCode read_client_id(ZopCntl& connection, u32 id, u32 length) {
+  ClientId& received = connection.client_id;
+  if (const GetCode failure = read_owned(connection, received.bytes, length)) return failure;
+  received.received_plain = id == kIdClientId;
+  received.received_extended = !received.received_plain;
+  return ZOPGET_OK;
 }
 
 GetCode read_execution_time(ZOP_HANDLE handle, u32 id, u32 length) {
@@ -174,7 +175,7 @@ GetCode zop_read_connect_data(ZOP_HANDLE handle, u32 id, u32 length, bool* skip)
       return pass_text<33>(connection, length, zop_set_trans_id);
     case kIdClientId:
     case kIdExtendedClientId:
-      return read_client_id(handle, id, length);
+      return read_client_id(connection, id, length);
     case kIdExecutionTime:
       return read_execution_time(handle, id, length);
     case kIdExecutionTimeInteger:

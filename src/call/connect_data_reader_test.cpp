@@ -56,7 +56,7 @@ TEST_P(ConnectDataOf, GoIntoTheConnection) {
   EXPECT_EQ(c.partner.front_end_code_page, code_page_of(u"1160"));
   EXPECT_EQ(text_in(c.logon.ticket), u"a whole ticket");
   EXPECT_EQ(c.logon.password_state, 2);
-  EXPECT_TRUE(c.client_id.received_extended && c.client_id.bytes.length == 256);
+  EXPECT_TRUE(c.client_id.received_extended && c.client_id.bytes.length == 300);
   EXPECT_TRUE(c.partner.code_page_list_complete && c.partner.code_page_list.length == 3);
   EXPECT_EQ(c.object_ids.length, 32u);
   EXPECT_TRUE(c.delta.off && c.xml_options == 4 && c.partner.flag == 1);
@@ -209,12 +209,22 @@ TEST_F(ConnectData, ClaimedLengthsTakeNoMemory) {
   EXPECT_LT(highest, 1u << 20);
 }
 
-TEST_F(ConnectData, APlainClientIdOfThePartnerTakesThePlaceOfTheProgramsOwn) {
-  const ClientId& id = connection().client_id;
-  ASSERT_EQ(ZopSetClientIdExU(handle, "own", 3), ZOP_OK);
-  ASSERT_EQ(receive(container(kIdClientId, {7, 8})), RCV_OK);
-  EXPECT_EQ(Bytes(id.bytes.data, id.bytes.data + id.bytes.length), (Bytes{7, 8}));
-  EXPECT_TRUE(id.received_plain && !id.received_extended && !id.to_send);
+// Whatever the partner sends before that.
+TEST_F(ConnectData, TheProgramsOwnClientIdGoesOutAndThePartnersStays) {
+  for (const u16 form : {kIdClientId, kIdExtendedClientId}) {
+    ASSERT_EQ(ZopSetClientIdExU(handle, "own", 3), ZOP_OK);
+    ASSERT_EQ(receive(container(form, {7, 8})), RCV_OK);
+    transport->pieces.clear();
+    ASSERT_EQ(zopext_connect(handle), ZOPIO_OK);
+    ASSERT_EQ(zopext_ThConnect(handle), ZOPIO_OK);
+    ox_zopflush(handle);
+    EXPECT_EQ(transport->written(), container(kIdExtendedClientId, bytes_of("own")));
+    u8 received[4];
+    u32 size = sizeof received;
+    const auto get = form == kIdClientId ? ZopGetClientIdU : ZopGetClientIdExU;
+    ASSERT_EQ(get(handle, received, &size), ZOP_OK);
+    EXPECT_EQ(Bytes(received, received + size), (Bytes{7, 8}));
+  }
 }
 
 TEST_F(ConnectData, AHandlerWithoutAConnectionSaysSo) {
@@ -225,8 +235,7 @@ TEST_F(ConnectData, AHandlerWithoutAConnectionSaysSo) {
 
 TEST_F(ConnectData, TheProgramsIdsGoOut) {
   ASSERT_EQ(zop_set_trans_id(handle, u"KEY", 3), ZOPGET_OK);
-  ASSERT_EQ(zop_set_client_id_ex(handle, "id", 2), ZOPGET_OK);
-  connection().client_id.to_send = true;
+  ASSERT_EQ(ZopSetClientIdExU(handle, "id", 2), ZOP_OK);
   ASSERT_EQ(zopext_connect(handle), ZOPIO_OK);
   EXPECT_TRUE(connection().client_id.due_at_the_end);
   ASSERT_EQ(zopext_ThConnect(handle), ZOPIO_OK);

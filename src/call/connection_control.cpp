@@ -43,9 +43,9 @@ ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
   id.to_send = false;
   if (length == 0) return ZOP_OK;
   if (bytes == nullptr) return ZOP_INVALID_PARAMETER;
-  void* const copy = zop_resize(id.bytes.data, length);
+  void* const copy = zop_resize(id.own.data, length);
   if (copy == nullptr) return ZOP_MEMORY_INSUFFICIENT;
-  id.bytes = {static_cast<u8*>(std::memcpy(copy, bytes, length)), length};
+  id.own = {static_cast<u8*>(std::memcpy(copy, bytes, length)), length};
   id.to_send = true;
   connection.state.message_started = false;
   return ZOP_OK;

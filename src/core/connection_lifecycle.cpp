@@ -203,6 +203,7 @@ void release_resources(ZopCntl& connection) {
   zop_release(connection.scratch);
   zop_release_credentials(connection.logon);
   zop_release(connection.client_id.bytes);
+  zop_release(connection.client_id.own);
 }
 
 void release_objects(ZopCntl& connection) {

@@ -175,8 +175,8 @@ TEST_F(ConnectionLifecycle, ClosingReleasesAllMemoryAndLeavesNoSecretInIt) {
     *text = {static_cast<VEM_UC*>(secret()), 3};
   }
   for (OwnedBytes* bytes :
-       {&connection.client_id.bytes, &connection.scratch, &connection.object_ids,
-        &connection.partner.code_page_list, &connection.type_information}) {
+       {&connection.client_id.bytes, &connection.client_id.own, &connection.scratch,
+        &connection.object_ids, &connection.partner.code_page_list, &connection.type_information}) {
     *bytes = {static_cast<u8*>(secret()), 6};
   }
   connection.object_call = zop_resize(nullptr, 8);

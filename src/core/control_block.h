@@ -196,10 +196,11 @@ struct LogonData {
 
 // An id that follows a call from system to system.
 struct ClientId {
-  OwnedBytes bytes;
+  OwnedBytes bytes;  // as the partner has sent it last, in one of two forms
   bool received_plain;
   bool received_extended;
-  bool to_send;         // the program has set it
+  OwnedBytes own;  // as the program has set it
+  bool to_send;
   bool due_at_the_end;  // of the message being written
 };
 

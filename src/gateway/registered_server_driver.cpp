@@ -67,6 +67,7 @@ void forget_logon(LogonData& logon) {
 // wishes would go on, and the enqueue key would go out to it with the reply.
 void forget_connect_data(ZopCntl& connection) {
   zop_release(connection.client_id.bytes);
+  zop_release(connection.client_id.own);
   zop_release(connection.object_ids);
   zop_release(connection.partner.code_page_list);
   static_cast<ToldOptions&>(connection) = {};

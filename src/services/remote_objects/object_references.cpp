@@ -53,10 +53,14 @@ RotCode remObjCreateStub(ZopRot* table, void* object, u32 driver, const Uuid* id
     report_object_error(u"ZOP_NO_MEMORY", u"cannot create stub");
     return kRotNoMemory;
   }
+  if (const RotCode code = zop_rot_register(table, stub)) {
+    remObjDrvFree(stub);  // without a word to its driver: the object stays the program's
+    return code;
+  }
+  if (owner != nullptr) remObjLinkRecord(owner, stub);
   remObjDrvConnect(stub);
-  const RotCode code = remObjRegisterLinked(table, stub, owner);
-  if (code == kRotDone) *record = stub;
-  return code;
+  *record = stub;
+  return kRotDone;
 }
 
 RotCode remObjNewProxyLinked(ZOP_HANDLE handle, u32 driver, const Uuid& id, RemObjRecord* owner,

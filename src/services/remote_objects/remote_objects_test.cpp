@@ -102,6 +102,7 @@ TEST_F(RemoteObjects, ASecondRecordLeavesTheFirstAsItIs) {
   EXPECT_EQ(records, 1);
   EXPECT_EQ(RemObjRegisterObjectU(client, &own, kType, id(2).data(), 0), ZOP_FAILURE);
   EXPECT_EQ(records, 1);
+  EXPECT_EQ(std::pair(+connects, +disconnects), std::pair(1, 0));
   EXPECT_EQ(known_of(2), std::vector<u32>{1});
   EXPECT_THAT(error_file(), HasSubstr("id already known [ZOP_CANNOT_REGISTER]"));
   EXPECT_THAT(error_file(), HasSubstr("already registered. [ZOP_OBJECT_ALREADY_THERE]"));
@@ -161,7 +162,7 @@ TEST_F(RemoteObjects, ACloseSparesTheConnectionThatADriverHasOpenedInItsPlace) {
   };
   ox_zopclose(client, u"test", __LINE__);
   EXPECT_EQ(known_of(2), std::vector<u32>{2});
-  EXPECT_EQ(block_of(client).client_id.bytes.length, 2u);
+  EXPECT_EQ(block_of(client).client_id.own.length, 2u);
 }
 
 TEST_F(RemoteObjects, TheOwnerCheckKeepsOtherThreadsFromTheRecords) {

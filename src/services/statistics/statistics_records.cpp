@@ -86,9 +86,9 @@ struct Passport {
   u32 long_value = 0;
 };
 
-[[gnu::noinline]] void write_records(const ZopCntl& connection) {
+[[gnu::noinline]] void write_records(const ZopCntl& connection, const OwnedBytes& id) {
   Passport passport;
-  if (!passport.read(connection.client_id.bytes)) return;
+  if (!passport.read(id)) return;
   const ZopCallStatistics& statistics = connection.statistics;
   const TextView own_user = text_of(connection.logon.user);
   const TextView user = own_user.empty() ? text_of(passport.user.text) : own_user;
@@ -141,10 +141,11 @@ i32 zop_sta_set_start_time(ZOP_HANDLE handle) {
 void zop_sta_write_call_record(ZOP_HANDLE handle) {
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return;
-  const OwnedBytes& id = connection->client_id.bytes;
+  const ClientId& ids = connection->client_id;
+  const OwnedBytes& id = ids.own.length != 0 ? ids.own : ids.bytes;
   if (id.data == nullptr || id.length == 0) return;
   if (has_library(*connection) && platform::environment("ZOP_NO_STA") == nullptr) {
-    write_records(*connection);
+    write_records(*connection, id);
   }
 }
 
