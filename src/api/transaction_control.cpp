@@ -29,6 +29,7 @@ Result call(const SharedValue<Result (*)(Parameters...)>& callback, Arguments...
 }
 
 void confirm_unit(ZopThreadGlobals& thread, const VEM_UC* tid, ZOP_HANDLE handle) {
+  const auto last_served = std::to_array(thread.tid);
   set_text(thread.tid, tid);
   zop_logged_step(kTlogConfirmServed, tid, [&] {
     call(on_confirm.plain, tid);
@@ -37,7 +38,8 @@ void confirm_unit(ZopThreadGlobals& thread, const VEM_UC* tid, ZOP_HANDLE handle
     return 0;
   });
   thread.tid_callback = nullptr;
-  thread.tid[0] = 0;
+  const TextView last(last_served.data());
+  set_text(thread.tid, last == tid ? u"" : last);
 }
 
 }  // namespace

@@ -63,7 +63,6 @@ bool store_digits(std::span<u8> packed, std::u16string_view text, i64 place) {
     packed[packed.size() - 1 - place / 2] |= digit << place % 2 * 4;
     return true;
   };
-  if (place > places) return false;
   u32 carry = 0;
   for (auto unit = text.rbegin(); unit != text.rend(); ++unit) {
     if (!is_digit(*unit)) continue;
