@@ -34,6 +34,8 @@ struct DeltaRegistry {
   u64 log_start GUARDED_BY(deltas::lock) = 0;            // entries that have left it
   u32 pending GUARDED_BY(deltas::lock) = 0;              // confirmations and withdrawals in it
   bool log_incomplete GUARDED_BY(deltas::lock) = false;  // for want of memory
+  // Of the partner when it was given the copies.
+  u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   // The thread whose call has led to the call back that this client serves; else 0.
   u32 caller GUARDED_BY(deltas::lock) = 0;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered

@@ -41,8 +41,15 @@ void delta_call_begins(ZOP_HANDLE handle) {
   ZopCntl* connection = client_connection(handle);
   if (!connection) return;
   const LockGuard guard(lock);
-  const DeltaRegistry* registry = connection->delta.registry;
-  if (!registry || registry->caller == 0) connection->delta.calling_thread = this_thread();
+  DeltaRegistry* registry = connection->delta.registry;
+  if (registry && registry->caller != 0) return;
+  connection->delta.calling_thread = this_thread();
+  if (!registry) return;
+  // A partner that was taken for one of one byte a character may have turned out to have two. Its
+  // copies then lack the fields and the characters that only this side knows.
+  const u32 char_size = connection->format.char_size;
+  if (std::exchange(registry->char_size, char_size) == char_size) return;
+  for (auto& [id, object] : registry->objects) give_up({registry, id, &object});
 }
 
 void delta_call_arrived(ZOP_HANDLE handle) {

@@ -18,9 +18,9 @@
 
 #include "call/receive_descriptor.h"
 
-constexpr u64 kFreeLineMemory = 4 << 20;
+constexpr u64 kFreeLineMemory = 64 << 20;
 constexpr u64 kLineMemoryPerByte = 2048;
-constexpr u64 kFreeUnitMemory = 64 << 20;
+constexpr u64 kFreeUnitMemory = 256 << 20;
 constexpr u64 kUnitMemoryPerByte = 8192;
 
 // Counts so many lines of that width, or answers ZOPGET_NO_MEMORY and leaves a message.

@@ -244,7 +244,7 @@ class LineSplitter {
     u32 received;
     if (adapter_.copies(length_)) {
       if (bytes != line_) std::memcpy(line_, bytes, length_);
-    } else if (const GetCode code = adapter_.store(bytes, count_, line_, &received)) {
+    } else if (const GetCode code = adapter_.store(bytes, length_, line_, &received)) {
       failure_ = failed_line(handle_, descriptor_, ItFillU(descriptor_.table) + 1, code);
       return;
     }

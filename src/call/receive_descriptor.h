@@ -47,10 +47,13 @@ enum DeltaMode : u32 {
   kRebuild = 2,   // they replace that copy
 };
 
+// Of a parameter or table. Cut, it could be that of another.
+constexpr u32 kLongestParameterName = 132;
+
 // The texts have no terminator and hold anything behind their lengths, which count units.
 struct ZopRecvDesc {
   // ---- The head of a call ----
-  std::span<VEM_UC> function_name;            // takes name_length units
+  std::span<VEM_UC> function_name;            // takes name_length units, which leave one free
   ZopLogonCallback logon_callback = nullptr;  // null: the sign-on only goes into the connection
   ZopLogonData* logon = nullptr;
   bool sign_on_mode2 = false;  // these containers have come
@@ -85,8 +88,8 @@ struct ZopRecvDesc {
   ZopTypeDescription current = {};  // of the value or line; its kind is the move's status
   u32 name_length = 0;
   u32 name2_length = 0;
-  VEM_UC name[132];
-  VEM_UC name2[133];  // this one has a terminator too
+  VEM_UC name[kLongestParameterName + 1];
+  VEM_UC name2[kLongestParameterName + 2];  // this one has a terminator too
 
   // ---- The table being received ----
   ITAB_H table = nullptr;  // null: its lines are dropped

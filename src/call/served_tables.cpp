@@ -99,6 +99,7 @@ u32 copy_tab(ZOP_TABLE* entry) {
   const u32 type_width = FieldPlan(entry->type, entry->leng).length(kOwnLayout);
   copy->record_width = record_width(copy.get(), std::max(entry->leng, type_width));
   copy->received_length = original->received_length;
+  copy->holds_received = original->holds_received;
   entry->ithandle = copy.release();
   entry->newitab = kMadeByValue;
   return 0;

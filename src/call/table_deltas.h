@@ -61,7 +61,7 @@ inline void delta_hand_on(const TABH* table) {
 }
 
 // Before a client's call: whoever receives its answer, or serves its calls back, does so for the
-// calling thread.
+// calling thread. If the partner's characters have changed their size, all tables go whole again.
 void delta_call_begins(ZOP_HANDLE handle);
 // The call that is being written has the object's table as a parameter.
 void delta_note_sent(ZOP_HANDLE handle, u32 id);

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "call/table_delta_trace.h"
+#include "call/table_reader.h"
 #include "call/test_written_messages.h"
 #include "platform/failing_allocations.h"
 #include "tables/table_operations.h"
@@ -138,6 +139,7 @@ TEST_F(TableDeltas, WhatThePartnerHasInThePaddingReturnsAlsoAfterACallBack) {
   ITAB_H brought = table_with(8, {line});
   const DELTA_INFO info = {.XTYP = TypeHandleToRudi(padded_structure()), .va_ulen = 1};
   ASSERT_EQ(delta_receive_table(handle, 1, brought, &info), ZOPGET_OK);
+  note_received(brought, 8);
   notices();
   EXPECT_EQ(send(brought, 0, kDirectionCall, padded_structure()).at(1), about(kIdTableObject, 1));
   ItGupLineU(brought, 1);

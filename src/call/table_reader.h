@@ -23,8 +23,9 @@ inline u32 record_width(const TABH* table, u32 declared) {
   return declared != 0 ? std::min(declared, table->line_width) : table->line_width;
 }
 
-// Tells the writer of a reply whether the partner knows fields that this program does not.
+// Tells the writer whether a partner may know fields that this program does not.
 inline void note_received(TABH* table, u32 line_length) {
+  table->holds_received = 1;
   table->received_length = std::max(table->received_length, line_length);
 }
 

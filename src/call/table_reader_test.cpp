@@ -326,7 +326,7 @@ TEST_F(TableReader, AFewBytesCannotAskForMuchMemory) {
     rstg_stat(nullptr, &before, nullptr, nullptr);
     EXPECT_EQ(receive(message), RCV_NO_MEMORY);
     rstg_stat(nullptr, &after, nullptr, nullptr);
-    EXPECT_LT(i64{after} - before, 32 << 20);
+    EXPECT_LT(i64{after} - before, 96 << 20);
   }
   connect();
   want_table(u"C", ZOPTYPE_BYTE, 1);
@@ -334,7 +334,22 @@ TEST_F(TableReader, AFewBytesCannotAskForMuchMemory) {
             RCV_CLOSED);
   u32 highest;
   rstg_stat(nullptr, nullptr, nullptr, &highest);
-  EXPECT_LT(highest, 100u << 20);
+  EXPECT_LT(highest, 256u << 20);
+}
+
+TEST_F(TableReader, LinesAreCutBehindAWholeCharacter) {
+  const TextView line = u"ab\U0001F600";
+  const Bytes utf8 = bytes_of("ab\xF0\x9F\x98\x80");
+  for (const auto form : kForms) {
+    for (const Partner* partner : {&kUnicode, &kBigUnicode, &kUtf8}) {
+      connect();
+      for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
+      const ITAB_H table = want_table(u"T", ZOPTYPE_CHAR, 6).ithandle;
+      const Lines lines(2, partner == &kUtf8 ? utf8 : partner->text(line));
+      ASSERT_EQ(receive(partner->header() + partner->table(u"T", static_cast<u32>(lines[0].size()), 2) + form(lines)), RCV_OK);
+      EXPECT_EQ(lines_of(table), Lines(2, bytes_of(u"ab ")));
+    }
+  }
 }
 
 TEST_F(TableReader, LargeTablesOfEmptyLinesPass) {
@@ -350,6 +365,10 @@ TEST_F(TableReader, LargeTablesOfEmptyLinesPass) {
   ASSERT_EQ(receive(kUnicode.table(u"U", 100'000, 200) + compressed(Lines(200, Bytes(100'000)))),
             RCV_OK);
   EXPECT_EQ(ItFillU(unsized.ithandle), 200u);
+  const ZOP_TABLE& wider = want_table(u"W", ZOPTYPE_BYTE, 200);
+  ASSERT_EQ(receive(kUnicode.table(u"W", 20, 100'000) + compressed(Lines(100'000, Bytes(20)))),
+            RCV_OK);
+  EXPECT_EQ(ItFillU(wider.ithandle), 100'000u);
 }
 
 TEST_F(TableReader, ATableThatCannotGrowIsNoRuntimeError) {

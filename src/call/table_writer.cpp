@@ -7,6 +7,7 @@
 #include "call/connect_header_writer.h"
 #include "call/owned_table.h"
 #include "call/parameter_writer.h"
+#include "call/receive_descriptor.h"
 #include "call/small_containers.h"
 #include "call/structure_conversion.h"
 #include "call/structure_types.h"
@@ -97,32 +98,39 @@ class NarrowLines {
 // is better left to fill in the initial contents.
 struct LineEnd {
   u32 width;
-  u32 known;
+  u32 known;      // where the last field ends
+  u32 structure;  // and where its padding does, which may hold stray bytes in a new line
   bool is_fixed;  // at known
 
-  u32 of(const u8* line) const { return is_fixed || ends_in_zeros(line) ? known : width; }
+  u32 of(const u8* line) const {
+    if (is_fixed) return known;
+    const u32 end = is_zero(line + structure, width - structure) ? structure : width;
+    return is_zero(line + known, end - known) ? known : end;
+  }
 
  private:
-  bool ends_in_zeros(const u8* line) const {
-    return line[known] == 0 && std::memcmp(line + known, line + known + 1, width - known - 1) == 0;
+  static bool is_zero(const u8* bytes, u32 size) {
+    return size == 0 || (*bytes == 0 && std::memcmp(bytes, bytes + 1, size - 1) == 0);
   }
 };
 
 LineEnd fixed_end(const TABH* table, u32 used) {
-  return {table->line_width, zop_sent_length(table->line_width, used), true};
+  return {table->line_width, zop_sent_length(table->line_width, used), table->line_width, true};
 }
 
 LineEnd line_end(const ZopCntl& connection, const TABH* table, ZOP_TYPEHANDLE type, u32 used) {
   const u32 width = table->line_width;
-  if (used != 0 && used < width) return {width, used, true};
-  if (!zop_type_is_installed(type) || zop_settings.no_add_field) return {width, width, true};
+  if (used != 0 && used < width) return {width, used, width, true};
+  if (!zop_type_is_installed(type) || zop_settings.no_add_field) return {width, width, width, true};
   const FieldPlan plan(type, width);
   const u32 known = std::min(plan.used_length(), width);
+  const u32 structure = std::min(plan.length(kOwnLayout), width);
   // The partner's own lines have ended there too, so it has no newer fields. But a program may use
   // wider lines to pass on those of another partner.
-  const bool is_padding = table->received_length != 0 && table->received_length <= known &&
-                          width == plan.length(kOwnLayout);
-  return {width, known, known == width || is_padding || !arrives_in_own_form(connection)};
+  const bool is_padding =
+      table->received_length != 0 && table->received_length <= known && width == structure;
+  return {width, known, structure,
+          known == width || is_padding || !arrives_in_own_form(connection)};
 }
 
 // ---- All lines ---------------------------------------------------------------------------------
@@ -249,27 +257,12 @@ u32 used_length_of(const ZopCntl& connection, const ZopTypeDescription& descript
   return used;
 }
 
-// Whether the partner has brought the lines, as it has those of a reply. It may know more of them:
-// new fields can lie where this program sees padding.
-bool is_from_partner(const TABH* table) {
-  const DELTA_HEAD* head = delta_head_get(table);
-  return head && head->info.va_ulen != 0 && head->info.ulen == 0;
-}
-
-// A partner that is taken for one of one byte a character may turn out to have two. Its copy would
-// lack the fields that only this side knows, and changes would never bring them.
-bool may_keep_copies(const ZopCntl& connection) {
-  const PartnerFormat& format = connection.format;
-  const bool is_settled = format.header_received && !format.unicode_header_pending;
-  return !connection.delta.off && !connection.state.closed &&
-         (is_settled || !is_narrow(connection));
-}
-
 // *lines_follow is false when the partner has them.
 IoCode put_registration(const ZopCallCtx& context, const ZopCntl& connection, TextView name,
                         TABH* table, const DELTA_INFO& info, bool* lines_follow) {
   const ZOP_HANDLE handle = context.handle;
-  DELTA_HEAD* head = may_keep_copies(connection) ? delta_head_make(table) : nullptr;
+  DELTA_HEAD* head =
+      connection.delta.off || connection.state.closed ? nullptr : delta_head_make(table);
   const u32 id = head ? ox_regtable(head, handle, &info, lines_follow, 0) : 0;
   if (!*lines_follow && context.direction == kDirectionReply) return ZOPIO_OK;
   if (*lines_follow && id != 0) ox_confirm(handle, id, kConfirmRequested);
@@ -299,11 +292,17 @@ IoCode zop_send_tables(ZopCallCtx* context, const VEM_UC* name, const VEM_UC* na
   }
 
   const TextView name_text(name, name ? name_length : 0);
+  if (name_text.size() > kLongestParameterName) {
+    zop_set_message(u"The name of a table has more than %u characters", kLongestParameterName);
+    return ZOPIO_ERROR_TOOLONG;
+  }
   DELTA_INFO info = record ? *record : DELTA_INFO{};
   u32 line_code = 0;
   zop_type_resolve(line_type, &line_code, &info.XTYP);
+  // A partner may know more of the lines that it has sent, as it does of those of a reply: new
+  // fields can lie where this program sees padding.
   const bool has_padding =
-      description && context->direction == kDirectionCall && !is_from_partner(table);
+      description && context->direction == kDirectionCall && !table->holds_received;
   info.ulen =
       has_padding ? used_length_of(*connection, *description, table->line_width, name_text) : 0;
   info.va_ulen = 1;

@@ -91,7 +91,8 @@ TEST_F(TableWriter, ANarrowPartnerGetsEveryFormInItsLayout) {
 // Behind the 6 bytes that this program knows, a line of the partner's may have further fields.
 TEST_F(TableWriter, ThePartnersOwnFieldsGoBackUnlessTheyAreEmptyOrForeign) {
   const Bytes known = {1, 0, 0, 0, 'x', 0}, empty = known + Bytes(6),
-              full = known + Bytes(5) + Bytes{7};
+              full = known + Bytes(5) + Bytes{7}, padded = known + Bytes{7, 7},
+              stray = padded + Bytes(4);
   const auto lines_of = [&](std::vector<Bytes> lines) {
     Containers form = form_of(table_with(12, lines), padded_structure());
     std::vector<Bytes> sent_lines;
@@ -103,6 +104,7 @@ TEST_F(TableWriter, ThePartnersOwnFieldsGoBackUnlessTheyAreEmptyOrForeign) {
   };
   EXPECT_EQ(lines_of({empty, empty}), (std::vector{known, known}));
   EXPECT_EQ(lines_of({full, empty}), (std::vector{full, known}));
+  EXPECT_EQ(lines_of({stray, empty}), (std::vector{padded, known}));
   std::vector<Bytes> many(1000, full);
   many.back() = empty;
   EXPECT_EQ(lines_of(many).back(), known);

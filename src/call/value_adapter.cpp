@@ -12,6 +12,7 @@
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/value_dump.h"
+#include "text/utf8_units.h"
 
 namespace {
 
@@ -132,17 +133,39 @@ void ValueAdapter::fill(u8* target, u32 count) const {
   }
 }
 
-GetCode ValueAdapter::store(const u8* bytes, u32 count, u8* target, u32* received) const {
+// Of a text that has been cut within a surrogate pair.
+void ValueAdapter::drop_half_character(u8* target) const {
+  const ValueForm form = form_of(type_);
+  if (form != kFormText && form != kFormWideText && form != kFormWideString) return;
+  if (capacity_ < kUnit) return;
+  VEM_UC last;
+  u8* const place = target + (capacity_ / kUnit - 1) * kUnit;
+  std::memcpy(&last, place, sizeof last);
+  if (!is_high_surrogate(last)) return;
+  last = form == kFormWideString ? u'\0' : u' ';
+  std::memcpy(place, &last, sizeof last);
+}
+
+GetCode ValueAdapter::store(const u8* bytes, u32 length, u8* target, u32* received) const {
+  const u32 count = std::min(length, needed_);
   *received = std::min(count, capacity_);
   if (type_ == ZOPTYPE_STRUCTURE) {
     const GetCode result =
         zop_convert_from_partner(connection_, plan_, bytes, count, target, capacity_);
     return result == ZOPGET_BAD_PARAMETER ? length_mismatch(count) : result;
   }
-  if (!in_place_) return convert_text(connection_, bytes, count, target, capacity_, received);
+  if (!in_place_) {
+    const GetCode result = convert_text(connection_, bytes, count, target, capacity_, received);
+    drop_half_character(target);
+    return result;
+  }
   if (bytes != target) std::copy_n(bytes, count, target);
   if (count < capacity_) fill(target, count);
-  return converts_ ? convert_in_place(connection_, type_, target, count) : ZOPGET_OK;
+  if (converts_) {
+    if (const GetCode failure = convert_in_place(connection_, type_, target, count)) return failure;
+  }
+  if (length > capacity_ && !is_narrow(connection_)) drop_half_character(target);
+  return ZOPGET_OK;
 }
 
 GetCode zop_convert(ZOP_HANDLE handle, ZopValueInfo* value) {

@@ -27,16 +27,17 @@ class ValueAdapter {
   // ZOPGET_BAD_PARAMETER, with a line in the error file, when the type allows no such length.
   GetCode check(u32 length) const;
 
-  // Makes the value of the first count bytes, at most needed(), of one whose length has passed the
-  // check. *received: how much of the target they stand for. A shorter WSTRING leaves the rest of
+  // Makes the value of one of that length, which has passed the check, from its first needed()
+  // bytes. *received: how much of the target they stand for. A shorter WSTRING leaves the rest of
   // the target as it is; all other types fill it.
-  GetCode store(const u8* bytes, u32 count, u8* target, u32* received) const;
+  GetCode store(const u8* bytes, u32 length, u8* target, u32* received) const;
   bool fills_target() const;
 
  private:
   bool accepts(u32 length) const;
   GetCode length_mismatch(u32 length) const;
   void fill(u8* target, u32 count) const;
+  void drop_half_character(u8* target) const;
 
   const ZopCntl& connection_;
   const u32 type_;

@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "call/partner_fault.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "tables/checksums_and_digest.h"
@@ -67,6 +68,12 @@ GetCode zop_readData(ZopReadSource* source, void* target, u32 capacity, u32 leng
   return read_data(*connection, *source, static_cast<u8*>(target), capacity, length);
 }
 
+GetCode read_name_text(ZopCntl& connection, std::span<VEM_UC> field, u32 length, u32* units) {
+  if (const GetCode failure = read_text(connection, field, length, units)) return failure;
+  if (*units == 0 || *units < field.size()) return ZOPGET_OK;
+  return partner_fault(connection.handle, u"CALL_FUNCTION_NAME_TOO_LONG", {length});
+}
+
 GetCode read_seed(ZopReadSource* source, u32* length, u32* seed) {
   ZopValueInfo value;
   zop_valinfo_init(&value, seed, sizeof *seed, ZOPTYPE_INT);
@@ -88,7 +95,7 @@ GetCode read_adapted(ZopCntl& connection, ZopReadSource* source, const ValueAdap
   if (mode != kReadScrambled && length >= count) {
     const u8* bytes = source->memory ? std::exchange(source->memory, source->memory + length)
                                      : zop_take_input(connection, length);
-    if (bytes) return adapter.store(bytes, count, target, received);
+    if (bytes) return adapter.store(bytes, whole_length, target, received);
   }
 
   const Staging staging(connection, adapter, target, count);
@@ -97,7 +104,7 @@ GetCode read_adapted(ZopCntl& connection, ZopReadSource* source, const ValueAdap
   if (const GetCode failure = read_data(connection, *source, bytes, count, length)) return failure;
   if (mode == kReadScrambled) ox_scramble(bytes, count, seed);
   if (length < count) std::fill(bytes + length, bytes + count, length ? bytes[length - 1] : u8{0});
-  return adapter.store(bytes, count, target, received);
+  return adapter.store(bytes, whole_length, target, received);
 }
 
 GetCode zop_getdata(ZopReadSource* source, ZopValueInfo* value, u32 length, ReadMode mode) {

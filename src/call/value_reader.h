@@ -55,6 +55,9 @@ inline GetCode read_text(ZopCntl& connection, std::span<VEM_UC> field, u32 lengt
   return result;
 }
 
+// A name that fills the whole field is too long: ZOPGET_INVALID, a partner_fault.
+GetCode read_name_text(ZopCntl& connection, std::span<VEM_UC> field, u32 length, u32* units);
+
 // As a string of so many units, filled up with blanks. An empty container gives an empty string.
 template <u32 kUnits, std::size_t N>
 requires(kUnits < N) GetCode read_string(ZopCntl& connection, VEM_UC (&field)[N], u32 length) {

@@ -226,6 +226,7 @@ void ox_tclear(TABH* table) {
   tables::log_change(table, kTableCleared);
   tables::log_change(table, kTableRebuilt);
   release_lines(table);
+  table->holds_received = 0;
   if (!table->registered) ox_tabhExtFree(table);
 }
 

@@ -108,8 +108,9 @@ struct TABH {
   u32 : 8;
   u32 no_expected_lines : 1;  // made without an expected line count
   u32 : 2;
-  u32 registered : 1;  // for the change log
-  u32 : 15;
+  u32 registered : 1;      // for the change log
+  u32 holds_received : 1;  // a partner has sent lines since the program last cleared it
+  u32 : 14;
   u32 record_width;     // of that, what ItCpyLineU and ItPutLineU copy
   u32 received_length;  // of the longest line that a partner has sent; 0: none has come
 };
