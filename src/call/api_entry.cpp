@@ -1,5 +1,6 @@
 #include "call/api_entry.h"
 
+#include "call/receive_descriptor.h"
 #include "call/type_codes.h"
 #include "core/connection_errors.h"
 #include "core/connection_lifecycle.h"
@@ -87,6 +88,12 @@ ZOP_RC zop_check_param_array(const ZOP_PARAMETER* parameters, ZOP_HANDLE handle,
                              const VEM_UC* function) {
   if (parameters == nullptr) return ZOP_OK;
   for (const ZOP_PARAMETER* entry = parameters; entry->name != nullptr; ++entry) {
+    if (entry->nlen > kLongestParameterName) [[unlikely]] {
+      zop_clear_last_failure();
+      zop_set_message_quiet(u"The name of a parameter has more than %u characters",
+                            kLongestParameterName);
+      return ZOP_INVALID_PARAMETER;
+    }
     const u32 expected = fitting_length(entry->type, entry->leng);
     if (entry->leng != expected) [[unlikely]] {
       report_length(handle, function, static_cast<u32>(entry - parameters), *entry, expected);

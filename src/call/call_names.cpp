@@ -32,7 +32,7 @@ GetCode read_with_sign_on(ZOP_HANDLE handle, ZopRecvDesc& head) {
 // After a failure the connection may have been freed.
 GetCode read_head(ZopCntl& connection) {
   IncomingCall& call = connection.incoming;
-  VEM_UC name[std::size(IncomingCall{}.name)];
+  VEM_UC name[kCallNameUnits];
   ZopRecvDesc head;
   head.function_name = name;
   call.told = 0;

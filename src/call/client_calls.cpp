@@ -46,7 +46,7 @@ ZOP_RC call(const Form& form, ZOP_HANDLE handle, const VEM_UC* function, const A
   } else if (entry.traced) {
     zop_trc_call(handle, function, with.importing, with.tables);
   }
-  if (function == nullptr) {
+  if (function == nullptr || TextView(function).size() >= kCallNameUnits) {
     zop_clear_last_failure();
     return entry.answer(ZOP_INVALID_PARAMETER);
   }

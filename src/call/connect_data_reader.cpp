@@ -117,7 +117,7 @@ GetCode read_xml_options(ZopCntl& connection) {
 
 GetCode read_function_name(ZopCntl& connection, ZopRecvDesc& descriptor, u32 length) {
   const std::span<VEM_UC> name = descriptor.function_name;
-  if (const GetCode failure = read_text(connection, name, length, &descriptor.name_length)) {
+  if (const GetCode failure = read_name_text(connection, name, length, &descriptor.name_length)) {
     return failure;
   }
   zop_stx_set_prog_func(connection.handle, name.data(), descriptor.name_length, u" ", 1);

@@ -66,7 +66,8 @@ GetCode read_wide_name(ZOP_HANDLE handle, ZopRecvDesc& descriptor, u32 length) {
                                             ZOPTYPE_WSTRING, length, &received);
   descriptor.name2_length = received / sizeof(VEM_UC);
   descriptor.name2[descriptor.name2_length] = 0;
-  return result;
+  if (result != ZOPGET_OK || descriptor.name2_length <= kLongestParameterName) return result;
+  return partner_fault(handle, u"CALL_FUNCTION_NAME_TOO_LONG", {length});
 }
 
 GetCode read_object(ZOP_HANDLE handle, ZopRecvDesc& descriptor, u32 length) {
@@ -82,7 +83,7 @@ GetCode read_name(ZopCntl& connection, ZopRecvDesc& descriptor, u32 length, u32 
     case kIdParameterName:
     case kIdTableName:
       descriptor.name_kind = kNamedByText;
-      return read_text(connection, descriptor.name, length, &descriptor.name_length);
+      return read_name_text(connection, descriptor.name, length, &descriptor.name_length);
     case kIdWideParameterName:
     case kIdWideTableName:
       descriptor.name_kind = kNamedByWideText;

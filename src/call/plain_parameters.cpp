@@ -74,7 +74,8 @@ void take_plain_parameters(ZopCntl& connection, ZopRecvDesc* descriptor) {
   for (;;) {
     std::span<const u8> rest(connection.io.cursor, connection.io.unread);
     const auto name = split_container(rest, kIdParameterName);
-    if (!name || name->size() > sizeof descriptor->name || name->size() % sizeof(VEM_UC) != 0)
+    if (!name || name->size() > kLongestParameterName * sizeof(VEM_UC) ||
+        name->size() % sizeof(VEM_UC) != 0)
       return;
     const auto value = split_container(rest, kIdValue);
     if (!value) return;

@@ -8,6 +8,7 @@
 #include "call/table_deltas.h"
 #include "call/value_reader.h"
 #include "core/call_statistics.h"
+#include "core/connection_ending.h"
 #include "core/connection_lifecycle.h"
 #include "core/dialogue.h"
 #include "core/last_error.h"
@@ -102,9 +103,23 @@ void record(GetCode code, u32 line = std::source_location::current().line()) {
   if (thread && thread->last.get_error != code) zopget_set_error(code, line);
 }
 
+// Whoever waits for the answer to a call that could not be read.
+void tell_caller(ZOP_HANDLE handle, const ZopRecvDesc& descriptor) {
+  const ZopCntl* connection = connection_of(handle, descriptor);
+  if (!connection || connection->type == kTypePlayback || zop_has_ended(*connection) ||
+      connection->calls.owed == 0 || zop_awaits_reply(*connection)) {
+    return;
+  }
+  VEM_UC reason[512];  // a copy, as a failed write replaces the message
+  if (set_text(reason, TextView(zop_get_message())) == 0) return;
+  zop_tell_partner(handle, reason);
+  if (connection_of(handle, descriptor)) ox_zopflush(handle);
+}
+
 ReceiveResult fail(ZOP_HANDLE handle, GetCode code, ZopRecvDesc* descriptor,
                    ZopErrorCallback on_error) {
   if (code != ZOPGET_CLOSED) record(code);
+  if (code != ZOPGET_CLOSED && code != ZOPGET_READ_ERROR) tell_caller(handle, *descriptor);
   switch (code) {
     case ZOPGET_NO_MEMORY:
       return rcv_memory(handle, descriptor, on_error);

@@ -245,7 +245,6 @@ TEST_P(WholeCalls, OnlyChangesTravelToAServerThatKeepsTheTable) {
   change = [&](ITAB_H table) { change_somehow(table, ++step); };
   connect();
   const OwnedTable table = table_of_flights(200);
-  exchange(table_of_flights(0).get());  // a partner of one byte a character may prove to have two
   exchange(table.get());
   EXPECT_GT(sent_by(kRoleClient).size(), 1200u);
   sent_by(kRoleServer);
@@ -318,6 +317,43 @@ TEST_P(WholeCalls, AfterAnExceptionTheNextCallWorksAndTheTableIsInStep) {
     raises = false;
     exchange(table.get());
   }
+}
+
+TEST_P(WholeCalls, ACallerHearsWhyItsDataCouldNotBeRead) {
+  functions[u"Z_SMALL"] = [](ZOP_HANDLE server) {
+    i32 place;
+    const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_INT, place), ZOP_PARAM_END};
+    return ZopGetDataU(server, values, nullptr);
+  };
+  connect();
+  VEM_UC text[30] = {};
+  const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_CHAR, text), ZOP_PARAM_END};
+  EXPECT_EQ(call(u"Z_SMALL", values), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(ToldError::ask().message, u"The received parameter N does not fit its place");
+}
+
+TEST_P(WholeCalls, NamesThatWouldBeCutAreRefused) {
+  connect();
+  const std::u16string longest(132, u'N'), longer = longest + u'N';
+  const auto call_with = [&](const std::u16string& name) {
+    i32 n = 1, received = 0;
+    const auto nlen = static_cast<u32>(name.size());
+    functions[u"Z_ONE"] = [&](ZOP_HANDLE server) {
+      const ZOP_PARAMETER values[] = {{longest.c_str(), 132, ZOPTYPE_INT, 4, &received},
+                                      ZOP_PARAM_END};
+      const ZOP_RC rc = ZopGetDataU(server, values, nullptr);
+      return rc != ZOP_OK ? rc : ZopSendDataU(server, nullptr, nullptr);
+    };
+    const ZOP_PARAMETER values[] = {{name.c_str(), nlen, ZOPTYPE_INT, 4, &n}, ZOP_PARAM_END};
+    const ZOP_RC rc = call(u"Z_ONE", values);
+    return std::pair(rc, received);
+  };
+  EXPECT_EQ(call_with(longer), std::pair(ZOP_RC{ZOP_INVALID_PARAMETER}, 0));
+  EXPECT_EQ(call(std::u16string(513, u'F').c_str()), ZOP_INVALID_PARAMETER);
+  EXPECT_EQ(call_with(longest), std::pair(ZOP_RC{ZOP_OK}, 1));
+  const OwnedTable table(ItCreateU(u"T", 1, 0, 0));
+  ZOP_TABLE tables[] = {{longer.c_str(), 133, ZOPTYPE_BYTE, 1, table.get()}, {}};
+  EXPECT_EQ(call(u"Z_ONE", nullptr, nullptr, tables), ZOP_FAILURE);
 }
 
 TEST_P(WholeCalls, AServerMayAnswerWithoutReadingTheCall) {
@@ -400,6 +436,44 @@ TEST_F(NarrowStart, AServerThatChangesOverFirstSaysSo) {
 TEST_F(NarrowStart, AClientThatChangesOverFirstSaysSo) {
   ASSERT_EQ(call(u"Z_DEAF"), ZOP_OK);
   for (int i = 0; i < 3; ++i) expect_echo();
+}
+
+// Its texts would arrive as ####, and so they must not come back, nor stay there.
+TEST_F(NarrowStart, OnlyWhatTheFirstCallHasChangedComesBackFromIt) {
+  constexpr TextView kTexts[] = {u"漢字", u"Łódź"};
+  std::vector<std::u16string> seen;
+  std::vector<OwnedTable> kept;
+  const auto texts_in = [](ITAB_H table) {
+    std::vector<std::u16string> texts(ItFillU(table), std::u16string(4, 0));
+    for (u32 line = 0; line < texts.size(); ++line) ItCpyLineU(table, line + 1, texts[line].data());
+    return texts;
+  };
+  functions[u"Z_ADD_LINE"] = [&](ZOP_HANDLE server) {
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"T", ZOPTYPE_CHAR, 8, nullptr), ZOP_TABLE_END};
+    tables[0].itmode = ZOP_ITMODE_KEEPALIVE;
+    if (const ZOP_RC rc = ZopGetDataU(server, nullptr, tables)) return rc;
+    seen = texts_in(tables[0].ithandle);
+    if (tables[0].newitab != 0) kept.emplace_back(tables[0].ithandle);
+    std::memcpy(ItAppLineU(tables[0].ithandle), u"new ", 8);
+    return ZopSendDataU(server, nullptr, tables);
+  };
+  const OwnedTable table(ItCreateU(u"T", 8, 0, 0));
+  for (TextView text : kTexts) {
+    VEM_UC line[5];
+    set_padded(line, text);
+    std::memcpy(ItAppLineU(table.get()), line, 8);
+  }
+  std::vector<std::u16string> expected = texts_in(table.get());
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"T", ZOPTYPE_CHAR, 8, table.get()), ZOP_TABLE_END};
+  for (int calls = 0; calls < 3; ++calls) {
+    ASSERT_EQ(call(u"Z_ADD_LINE", nullptr, nullptr, tables), ZOP_OK);
+    if (calls != 0) {
+      EXPECT_EQ(seen, expected);
+    }
+    expected.push_back(u"new ");
+    EXPECT_EQ(texts_in(table.get()), expected) << calls;
+  }
+  hang_up();
 }
 
 // Doubles N.
@@ -647,6 +721,41 @@ TEST_F(ConversationTest, FieldsThatACallerOnlyPassesOnReturnThoughEarlierLinesHa
               0);
     hang_up();
   }
+}
+
+// Without copies, and so without any record of whose the table is.
+TEST_F(ConversationTest, ANewerCallersFieldInThePaddingReturnsFromACallBack) {
+  struct Row {
+    i32 number;
+    VEM_UC text, mark;
+  };
+  const ZOP_TYPE_ELEMENT fields[] = {{u"NUMBER", ZOPTYPE_INT, 4}, {u"TEXT", ZOPTYPE_CHAR, 2}};
+  const ZOP_TYPEHANDLE older = install_structure(fields);
+  const Row row = {1, u'a', u'x'};
+  functions[u"Z_ASK"] = [&](ZOP_HANDLE server) {
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", older, sizeof row, nullptr), ZOP_TABLE_END};
+    if (const ZOP_RC rc = ZopGetDataU(server, nullptr, tables)) return rc;
+    VEM_UC* key;
+    const ZOP_RC rc = ZopCallReceiveU(server, u"Z_BACK", nullptr, nullptr, tables, &key);
+    return rc != ZOP_OK ? rc : ZopSendDataU(server, nullptr, tables);
+  };
+  ZopOpenInfo info = unicode_open_info();
+  info.delta_off = u'X';
+  connect(info);
+  const OwnedTable table(ItCreateU(u"ROWS", sizeof row, 0, 0));
+  std::memcpy(ItAppLineU(table.get()), &row, sizeof row);
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", ZOPTYPE_BYTE, sizeof row, table.get()),
+                        ZOP_TABLE_END};
+  ASSERT_EQ(call(u"Z_ASK", nullptr, nullptr, tables), ZOP_CALL);
+  VEM_UC name[ZOP_NAME_UNITS];
+  ASSERT_EQ(ZopGetNameU(client, name), ZOP_OK);
+  ZOP_TABLE back[] = {ZOP_TABLE_PARAM(u"ROWS", ZOPTYPE_BYTE, sizeof row, nullptr), ZOP_TABLE_END};
+  ASSERT_EQ(ZopGetDataU(client, nullptr, back), ZOP_OK);
+  EXPECT_EQ(std::memcmp(ItGetLineU(back[0].ithandle, 1), &row, sizeof row), 0);
+  ASSERT_EQ(ZopSendDataU(client, nullptr, back), ZOP_OK);
+  VEM_UC* key;
+  ASSERT_EQ(ZopReceiveU(client, nullptr, tables, &key), ZOP_OK);
+  EXPECT_EQ(std::memcmp(ItGetLineU(table.get(), 1), &row, sizeof row), 0);
 }
 
 }  // namespace whole_calls_test

@@ -17,13 +17,6 @@ IoCode put_text(ZOP_HANDLE handle, u16 id, TextView text) {
   return ox_zopput_string(handle, id, text.data(), static_cast<u32>(text.size() * sizeof(VEM_UC)));
 }
 
-void tell_partner(ZOP_HANDLE handle, TextView reason) {
-  ox_zopput_set_errhook(nullptr);  // which might abort in its turn
-  if (put_text(handle, kIdErrorName, u"ZOP_EXTERNAL_ABORT") != ZOPIO_OK) return;
-  if (put_text(handle, kIdMessageText, reason) != ZOPIO_OK) return;
-  ox_zopput_end(handle);
-}
-
 void abort_connection(ZOP_HANDLE handle, const VEM_UC* reason) {
   if (!zop_is_initialized()) {
     return zop_error_printf(handle, u"!!!! zopAbort-ex [%u]: Init problem do nothing.\n", handle);
@@ -46,12 +39,19 @@ void abort_connection(ZOP_HANDLE handle, const VEM_UC* reason) {
     return zop_set_message(u"%s", reason);
   }
   const ConnectionRef reference = connection ? ConnectionRef::of(*connection) : ConnectionRef{};
-  tell_partner(handle, reason);
+  zop_tell_partner(handle, reason);
   // A write that found the partner gone has freed a server's connection already.
   if (connection == nullptr || reference.get() != nullptr) ox_zopabort(handle, kModule, __LINE__);
 }
 
 }  // namespace
+
+void zop_tell_partner(ZOP_HANDLE handle, TextView reason) {
+  ox_zopput_set_errhook(nullptr);  // which might abort in its turn
+  if (put_text(handle, kIdErrorName, u"ZOP_EXTERNAL_ABORT") != ZOPIO_OK) return;
+  if (put_text(handle, kIdMessageText, reason) != ZOPIO_OK) return;
+  ox_zopput_end(handle);
+}
 
 void zop_close_and_free(ZOP_HANDLE handle) {
   if (!zop_is_initialized()) {
