@@ -9,7 +9,6 @@
 #include "api/unit_playback.h"
 #include "call/front_end_fields.h"
 #include "call/front_end_structures.h"
-#include "call/line_allowance.h"
 #include "call/receive_descriptor.h"
 #include "core/connection_ending.h"
 #include "core/settings.h"
@@ -57,8 +56,9 @@ bool append_line(ITAB_H table, const void* content, u32 bytes, VEM_UC padding) {
 
 // Many lines become no wider at all: their sender has paid for its own width alone.
 bool append_lines(ITAB_H target, ITAB_H source, VEM_UC padding) {
+  constexpr u64 kMostWidened = 4 << 20;
   const u32 count = ItFillU(source), width = ItLengU(target);
-  if (width > ItLengU(source) && u64{count} * width > kFreeLineMemory) return false;
+  if (width > ItLengU(source) && u64{count} * width > kMostWidened) return false;
   for (u32 number = 1; number <= count; ++number) {
     if (!append_line(target, ItGetLineU(source, number), ItLengU(source), padding)) return false;
   }

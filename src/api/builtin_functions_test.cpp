@@ -57,7 +57,7 @@ TEST_F(BuiltinFunctionTest, TakesWidthsForClaims) {
   EXPECT_EQ(ping2(text_table(1000, lines), narrow), ZOP_OK);
   EXPECT_EQ(texts_of(narrow.get()), Texts(50, u"001"));
   EXPECT_EQ(documentation(1).size(), documentation(132).size());
-  EXPECT_EQ(ping2(text_table(17, lines), wide), ZOP_CLOSED);
+  EXPECT_EQ(ping2(text_table(17, lines), wide), ZOP_SYS_EXCEPTION);
   reconnect();
   const Texts many(20'000, lines[0]);
   EXPECT_EQ(ping2(text_table(17, many), text_table(130)), ZOP_EXCEPTION);

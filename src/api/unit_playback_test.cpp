@@ -366,11 +366,11 @@ TEST_F(UnitTest, CannotBringOutOfAllProportionToItsSize) {
         return rc != ZOP_OK ? rc : succeed(handle);
       },
       nullptr);
-  const auto send_lines = [&](u32 count, u32 varied) {
+  const auto send_lines = [&](u32 count, u32 varied, u32 width = 1000) {
     reconnect();
     executed.clear();
     lines = 0;
-    const OwnedTable table(ItCreateU(u"LINES", 1000, 0, 0));
+    const OwnedTable table(ItCreateU(u"LINES", width, 0, 0));
     for (u32 line = 0; line < count; ++line) {
       auto* const bytes = static_cast<u8*>(ItAppLineU(table.get()));
       for (u32 at = 0; at < varied; ++at) bytes[at] = static_cast<u8>(line * at >> 3);
@@ -382,7 +382,7 @@ TEST_F(UnitTest, CannotBringOutOfAllProportionToItsSize) {
   EXPECT_EQ(lines, 20'000u);
   EXPECT_EQ(send_lines(60'000, 0), ZOP_OK);
   EXPECT_EQ(lines, 60'000u);
-  EXPECT_EQ(send_lines(150'000, 0), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(send_lines(300'000, 0, 100), ZOP_SYS_EXCEPTION);
   EXPECT_EQ(lines, 0u);
 }
 

@@ -243,7 +243,7 @@ TEST_F(XmlOnTheWire, ABrokenStreamOrRootFailsTheReceive) {
 // What is compressed in a document is compressed again with the unit that brings its call.
 TEST_F(XmlOnTheWire, DocumentsOfAUnitCannotSwellOutOfAllProportion) {
   const Bytes megabyte = stream(packed(compressed("<r>" + std::string(1 << 20, ' ') + "</r>")));
-  for (const int documents : {50, 100}) {
+  for (const int documents : {100, 300}) {
     ReplayAccount account = {};
     Bytes all;
     for (int i = 0; i < documents; ++i) all = all + megabyte;
@@ -252,7 +252,7 @@ TEST_F(XmlOnTheWire, DocumentsOfAUnitCannotSwellOutOfAllProportion) {
     const ZOP_HANDLE unit = partner.open();
     block_of(unit).driver.play.account = &account;
     const ZOP_RC rc = ZopCallReceiveU(unit, u"F", nullptr, nullptr, nullptr, nullptr);
-    EXPECT_EQ(rc == ZOP_OK, documents == 50);
+    EXPECT_EQ(rc == ZOP_OK, documents == 100);
     EXPECT_LE(account.line_memory, kFreeUnitMemory);
   }
 }
