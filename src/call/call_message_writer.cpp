@@ -77,9 +77,8 @@ IoCode begin_body(ZopCallCtx* context) {
 
 IoCode put_member(const ZopCallCtx& context, TextView name, u32 id) {
   const ZOP_HANDLE handle = context.handle;
-  if (const IoCode failure = ox_zopput(handle, kIdMemberId, &id, sizeof id)) return failure;
-  if (const IoCode failure =
-          ox_zopput(handle, kIdCallFlags, &context.flags, sizeof context.flags)) {
+  if (const IoCode failure = put_integer(handle, kIdMemberId, id)) return failure;
+  if (const IoCode failure = put_integer(handle, kIdCallFlags, context.flags)) {
     return failure;
   }
   return ox_zopput(handle, member_container(context.flags), name.data(), bytes_in(name));

@@ -5,6 +5,8 @@
 #include "call/api_entry.h"
 #include "call/authority_check.h"
 #include "call/call_hooks.h"
+#include "call/receive_descriptor.h"
+#include "call/sign_on_reader.h"
 #include "call/table_deltas.h"
 #include "core/connection_ending.h"
 #include "core/connection_errors.h"
@@ -19,16 +21,6 @@ namespace {
 
 // ---- Reading a head -----------------------------------------------------------------------------
 
-GetCode read_with_sign_on(ZOP_HANDLE handle, ZopRecvDesc& head) {
-  ZopLogonData logon = {};
-  head.logon_callback = zop_read_logon_data;
-  head.logon = &logon;
-  const GetCode code = ox_zopget(handle, kPhaseCallHead, &head);
-  head.logon = nullptr;
-  zop_wipe(&logon, sizeof logon);
-  return code;
-}
-
 // After a failure the connection may have been freed.
 GetCode read_head(ZopCntl& connection) {
   IncomingCall& call = connection.incoming;
@@ -36,9 +28,7 @@ GetCode read_head(ZopCntl& connection) {
   ZopRecvDesc head;
   head.function_name = name;
   call.told = 0;
-  const GetCode code = connection.logon_handler != nullptr
-                           ? read_with_sign_on(connection.handle, head)
-                           : ox_zopget(connection.handle, kPhaseCallHead, &head);
+  const GetCode code = ox_zopget(connection.handle, kPhaseCallHead, &head);
   if (code != ZOPGET_OK) return code;
   const TextView text = text_within(name, std::min<std::size_t>(head.name_length, std::size(name)));
   call.name_length = static_cast<u32>(text.copy(call.name, text.size()));
@@ -50,33 +40,33 @@ GetCode read_head(ZopCntl& connection) {
   return ZOPGET_OK;
 }
 
-// Who has signed on. On a client that is the program itself, and nobody who calls it back has.
-ZopLogonData caller_of(const ZopCntl& connection) {
-  ZopLogonData caller = {};
-  if (connection.role == kRoleClient) return caller;
-  const LogonData& told = connection.logon;
-  std::copy_n(told.client, std::size(caller.client), caller.client);
-  std::copy_n(told.language, std::size(caller.language), caller.language);
-  std::copy_n(told.user, std::size(caller.user), caller.user);
-  std::copy_n(told.transaction, std::size(caller.transaction), caller.transaction);
-  return caller;
+// With who has signed on. On a client that is the program itself, and nobody who calls it back has.
+ZOP_AUTHORITY call_to_judge(const ZopCntl& connection, TextView function) {
+  ZOP_AUTHORITY call = {};
+  set_text(call.function, function);
+  if (connection.role == kRoleClient) return call;
+  const LogonData& caller = connection.logon;
+  set_text(call.client, text_of(caller.client));
+  set_text(call.language, text_of(caller.language));
+  set_text(call.user, without_trailing_blanks(text_of(caller.user)));
+  set_text(call.transaction_id, text_of(caller.transaction));
+  return call;
 }
 
 bool is_allowed(ZopCntl& connection, TextView name) {
   if (connection.logon_handler == nullptr) return true;
   if (connection.incoming.allowed_length == name.size()) return true;
   const ConnectionRef ref = ConnectionRef::of(connection);
-  ZopLogonData caller = caller_of(connection);
-  const u32 bytes = static_cast<u32>(name.size() * sizeof(VEM_UC));
+  ZOP_AUTHORITY call = call_to_judge(connection, name);
   const auto is_let_in = [&] {
-    return zop_external_auth_check(ref.handle, &caller, name.data(), bytes) == 0 &&
+    return zop_external_auth_check(ref.handle, call) == 0 &&
            ref.get() != nullptr;  // or the handler has closed it
   };
   if (!is_let_in()) return false;
   // A unit may say that it comes from somebody else, who must then be let in too.
   if (const TextView user = zop_unit_user(connection);
-      !user.empty() && user != without_trailing_blanks(text_of(caller.user))) {
-    set_padded(caller.user, user);
+      !user.empty() && user != text_of(call.user)) {
+    set_text(call.user, user);
     if (!is_let_in()) return false;
   }
   connection.incoming.allowed_length = static_cast<u32>(name.size());

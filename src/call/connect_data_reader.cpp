@@ -1,6 +1,5 @@
 #include "call/connect_data_reader.h"
 
-#include "base/big_endian.h"
 #include "call/sign_on_reader.h"
 #include "call/travelling_ids.h"
 #include "call/value_reader.h"
@@ -100,9 +99,9 @@ GetCode read_execution_time(ZOP_HANDLE handle, u32 id, u32 length) {
         zop_getdata_buffer(handle, &time, sizeof time, ZOPTYPE_FLOAT, length, nullptr);
     if (failure) return failure;
   } else {
-    u8 bytes[4];
-    if (const GetCode failure = read_bytes(handle, length, bytes)) return failure;
-    time = get32(bytes);
+    u32 milliseconds;
+    if (const GetCode failure = read_numbers(*zop_get_cntl(handle), milliseconds)) return failure;
+    time = milliseconds;
   }
   zop_stx_add_rexe(handle, time);
   return ZOPGET_OK;
@@ -151,7 +150,7 @@ GetCode zop_read_connect(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32
     case kConnectFunctionName:
       return read_function_name(*connection, *descriptor, length);
     case kConnectSignOn:
-      return zop_read_connect_part(handle, descriptor, id, length, skip);
+      return zop_read_connect_part(handle, id, length, skip);
     case kConnectData:
       return zop_read_connect_data(handle, id, length, skip);
     case kConnectSignOnMode:

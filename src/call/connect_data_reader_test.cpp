@@ -63,60 +63,36 @@ TEST_P(ConnectDataOf, GoIntoTheConnection) {
   EXPECT_EQ(c.statistics.rexe_time, 1.5);
 }
 
-TEST_P(ConnectDataOf, ASignOnFillsTheRecordOfTheLogonCheck) {
+TEST_P(ConnectDataOf, ASignOnLeavesItsTextsAndNoSecrets) {
   connect(kRoleServer);
   const Partner& p = partner;
   const auto text = [&](u16 id, TextView units) { return container(id, p.text(units)); };
-  ZopLogonData logon = {};
   VEM_UC name[6];
   ZopRecvDesc descriptor;
   descriptor.function_name = name;
-  descriptor.logon = &logon;
-  descriptor.logon_callback = zop_read_logon_data;
-  const Bytes function = text(kIdFunctionName, u"ADD");
-  ASSERT_EQ(
-      read_head(*transport, handle, descriptor,
-                p.header() + text(kIdUser, u"MAXIMILIAN") + text(kIdClient, u"001") +
-                    text(kIdLanguage, u"E") + text(kIdAliasUser, u"alias") +
-                    text(kIdCallerTransaction, std::u16string(5000, u'T')) +
-                    text(kIdCertificate, u"certificate") + container(kIdLogonNumber1, p.number(7)) +
-                    container(kIdSignOnMode2) + function),
-      ZOPGET_OK);
+  ASSERT_EQ(read_head(*transport, handle, descriptor,
+                      p.header() + text(kIdUser, u"MAXIMILIAN") + text(kIdClient, u"0012") +
+                          text(kIdLanguage, u"E") + text(kIdAliasUser, u"alias") +
+                          text(kIdCallerTransaction, std::u16string(5000, u'T')) +
+                          text(kIdCallerProgram, u"P") + text(kIdPassword, u"secret") +
+                          text(kIdLogonTicket, u"ticket") + text(kIdCertificate, u"certificate") +
+                          container(kIdLogonNumber1, p.number(7)) + container(kIdSignOnMode2) +
+                          text(kIdFunctionName, u"ADD")),
+            ZOPGET_OK);
   EXPECT_EQ(TextView(name, descriptor.name_length), u"ADD");
-  EXPECT_EQ(TextView(logon.user, 12), u"MAXIMILIAN  ");
-  EXPECT_EQ(TextView(logon.client_copy, 3), u"001");
-  EXPECT_EQ(TextView(logon.transaction, 20), std::u16string(20, u'T'));
-  EXPECT_EQ(logon.raw_transaction.length, 40u);
-  EXPECT_EQ(logon.number1, 7);
-  EXPECT_EQ(logon.received, kLogonUser | kLogonClient | kLogonLanguage | kLogonTransaction |
-                                kLogonCertificate | kLogonNumber1);
-  EXPECT_EQ(text_of(connection().logon.user), u"MAXIMILIAN  ");
-  EXPECT_EQ(text_in(connection().logon.certificate), u"certificate");
+  const LogonData& logon = connection().logon;
+  EXPECT_EQ(text_of(logon.user), u"MAXIMILIAN  ");
+  EXPECT_EQ(text_of(logon.client), u"001");
+  EXPECT_EQ(text_of(logon.language), u"E");
+  EXPECT_EQ(text_of(logon.transaction), std::u16string(20, u'T'));
+  EXPECT_EQ(text_of(logon.password), u"");
+  EXPECT_FALSE(logon.ticket.data || logon.certificate.data);
   EXPECT_TRUE(descriptor.sign_on_mode2 && !descriptor.sign_on_mode3);
 
-  for (const Bytes& credentials :
-       {container(kIdLogonNumber2, p.number(8)),
-        container(kIdScrambledPassword, scrambled_by(p, p.text(u"secret and more")))}) {
-    logon.received = kLogonNumber1;
-    ASSERT_EQ(read_head(*transport, handle, descriptor, credentials + function), ZOPGET_OK);
-    EXPECT_TRUE(logon.received & kLogonCredentials);
-  }
-  EXPECT_EQ(TextView(logon.password, 8), u"secret a");
-}
-
-TEST_F(ConnectData, WithoutALogonCheckOnlyTheTextsAreKept) {
-  connect(kRoleServer);
-  LogonData& logon = connection().logon;
-  set_text(logon.user, u"BEFORE");
-  ZopRecvDesc descriptor;
-  ASSERT_EQ(read_head(*transport, handle, descriptor,
-                      container(kIdUser) + container(kIdCallerProgram, bytes_of(u"P")) +
-                          container(kIdPassword, bytes_of(u"secret")) +
-                          container(kIdClient, bytes_of(u"0012")) + container(kIdFunctionName)),
-            ZOPGET_OK);
+  ASSERT_EQ(
+      read_head(*transport, handle, descriptor, container(kIdUser) + text(kIdFunctionName, u"ADD")),
+      ZOPGET_OK);
   EXPECT_EQ(text_of(logon.user), u"");
-  EXPECT_EQ(text_of(logon.client), u"001");
-  EXPECT_EQ(text_of(logon.password), u"");
 }
 
 TEST_F(ConnectData, ParametersCannotComeBeforeTheFunctionsName) {

@@ -295,12 +295,9 @@ GetCode ox_zoptcompr(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, Rec
 GetCode ox_zoptusedlen(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return not_referenced(handle, u"ox_zoptusedlen");
-  u8 bytes[4];
-  if (length != sizeof bytes) {
-    return partner_fault(handle, u"CALL_FUNCTION_TABINFO", {sizeof bytes});
-  }
-  if (const GetCode failure = zopget_read(*connection, bytes, sizeof bytes)) return failure;
-  descriptor->used_length = get32(bytes);
+  constexpr u32 kSize = 4;
+  if (length != kSize) return partner_fault(handle, u"CALL_FUNCTION_TABINFO", {kSize});
+  if (const GetCode failure = read_numbers(*connection, descriptor->used_length)) return failure;
   delta_trace_at(*connection, 2, kDeltaGetUsedLength, descriptor->delta_id,
                  descriptor->used_length);
   return ZOPGET_OK;

@@ -242,11 +242,12 @@ IoCode zop_put_param_name(ZOP_HANDLE handle, bool is_table, const VEM_UC* name,
 
   if (index2 != kNoParameterIndex) {
     delta_trace_at(*connection, 1, kDeltaSendPosition, 0, static_cast<u32>(index2));
-    return ox_zopput(handle, is_table ? kIdTableIndex : kIdParameterIndex, &index2, sizeof index2);
+    return put_integer(handle, is_table ? kIdTableIndex : kIdParameterIndex,
+                       static_cast<u32>(index2));
   }
   if (name_buffer) {
     delta_trace_at(*connection, 1, kDeltaSendWideName, 0);
-    if (const IoCode failure = ox_zopput(handle, kIdMemberId, &index1, sizeof index1)) {
+    if (const IoCode failure = put_integer(handle, kIdMemberId, static_cast<u32>(index1))) {
       return failure;
     }
     return ox_zopput(handle, is_table ? kIdWideTableName : kIdWideParameterName, name_buffer,
@@ -282,7 +283,7 @@ IoCode zop_put_param_type(ZOP_HANDLE handle, u32 direction, u32 type, u32 length
   if (const IoCode failure = ox_zopput(handle, id, data, static_cast<u32>(end - data))) {
     return failure;
   }
-  return ox_zopput(handle, kIdParameterKind, &direction, sizeof direction);
+  return put_integer(handle, kIdParameterKind, direction);
 }
 
 IoCode put_object(ZOP_HANDLE handle, u16 id, u32 type, const void* object, u32 size,

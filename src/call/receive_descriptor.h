@@ -24,10 +24,6 @@ using ZopFindCallback = u32 (*)(ZopRecvDesc* descriptor, ZopValueInfo* value, u3
 // A remote object or one of its members has been named; name_kind tells which.
 using ZopNamedCallback = void (*)(ZopRecvDesc* descriptor);
 
-// Takes a sign-on container: zop_read_logon_data (sign_on_reader.h).
-struct ZopLogonData;
-using ZopLogonCallback = GetCode (*)(ZOP_HANDLE handle, ZopLogonData* logon, u32 id, u32 length);
-
 // The container that named something last.
 enum NameKind : u32 {
   kNotNamed = 0,
@@ -53,10 +49,8 @@ constexpr u32 kLongestParameterName = 132;
 // The texts have no terminator and hold anything behind their lengths, which count units.
 struct ZopRecvDesc {
   // ---- The head of a call ----
-  std::span<VEM_UC> function_name;            // takes name_length units, which leave one free
-  ZopLogonCallback logon_callback = nullptr;  // null: the sign-on only goes into the connection
-  ZopLogonData* logon = nullptr;
-  bool sign_on_mode2 = false;  // these containers have come
+  std::span<VEM_UC> function_name;  // takes name_length units, which leave one free
+  bool sign_on_mode2 = false;       // these containers have come
   bool sign_on_mode3 = false;
 
   // ---- Parameters: from the caller ----

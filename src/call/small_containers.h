@@ -16,7 +16,12 @@ inline IoCode put_byte(ZOP_HANDLE handle, u16 id, u8 byte) {
   return ox_zopput(handle, id, &byte, 1);
 }
 
-// Four bytes each, the highest first.
+// As it lies in memory, which the partner adapts: for read_integer.
+inline IoCode put_integer(ZOP_HANDLE handle, u16 id, u32 integer) {
+  return ox_zopput(handle, id, &integer, sizeof integer);
+}
+
+// Four bytes each, the highest first: for read_numbers.
 template <class... Numbers>
 IoCode put_numbers(ZOP_HANDLE handle, u16 id, Numbers... numbers) {
   std::array<u8, 4 * sizeof...(Numbers)> data;

@@ -1,6 +1,5 @@
 #include "call/table_reader.h"
 
-#include "base/big_endian.h"
 #include "call/parameter_reader.h"
 #include "call/partner_fault.h"
 #include "call/served_tables.h"
@@ -243,15 +242,13 @@ GetCode begin_table(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaMode mode
 GetCode ox_zoptinfo(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, ReceivePhase* phase) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return not_referenced(handle, u"ox_zoptinfo");
-  u8 info[8];
-  if (length != sizeof info) return partner_fault(handle, u"CALL_FUNCTION_TABINFO", {sizeof info});
-  if (const IoCode code = zop_read(*connection, info, sizeof info)) {
-    ZOP_TRACE(handle, u"Error %s> ox_zopread failed with rc = %u\n\n", u"ox_zoptinfo", code);
-    return container_reader::data_failure();
-  }
+  constexpr u32 kSize = 8;
+  if (length != kSize) return partner_fault(handle, u"CALL_FUNCTION_TABINFO", {kSize});
+  u32 line_length, lines;
+  if (const GetCode failure = read_numbers(*connection, line_length, lines)) return failure;
   GetCode result;
-  const bool complete = tab_search_init(handle, descriptor, get32(info + 4), get32(info),
-                                        descriptor->delta_state, &result);
+  const bool complete =
+      tab_search_init(handle, descriptor, lines, line_length, descriptor->delta_state, &result);
   *phase = complete ? kPhaseParameters : kPhaseTableLines;
   return result;
 }

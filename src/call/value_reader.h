@@ -6,7 +6,9 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
+#include "base/big_endian.h"
 #include "call/value_adapter.h"
 #include "core/connection_memory.h"
 #include "core/container_reader.h"
@@ -68,7 +70,17 @@ requires(kUnits < N) GetCode read_string(ZopCntl& connection, VEM_UC (&field)[N]
   return result;
 }
 
-// In the partner's byte order.
+// As put_numbers has written them, when the container has exactly their length.
+template <class... Numbers>
+GetCode read_numbers(ZopCntl& connection, Numbers&... numbers) {
+  u8 data[4 * sizeof...(Numbers)];
+  if (const GetCode failure = zopget_read(connection, data, sizeof data)) return failure;
+  const u8* place = data;
+  ((numbers = get32(std::exchange(place, place + 4))), ...);
+  return ZOPGET_OK;
+}
+
+// As put_integer has, in the partner's byte order.
 inline GetCode read_integer(ZOP_HANDLE handle, u32 length, void* four_bytes) {
   return zop_getdata_buffer(handle, four_bytes, sizeof(u32), ZOPTYPE_INT, length, nullptr);
 }

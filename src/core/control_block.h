@@ -128,8 +128,8 @@ struct ConversionOptions {
 //                       transaction                     head of a call    ZopStatisticU
 //   for whom a system   statistics: caller_client,      connect data,     ZopGetAttributesU, which
 //   calls               caller                          sign-on           else names the one above
-//   trusted logon,      logon: trusted_kind and so on,  sign-on           nobody yet
-//   credentials         ticket, certificate
+//   trusted logon       logon: trusted_kind and so on   sign-on           nobody yet
+//   credentials         nowhere: they are dropped       sign-on           nobody
 //   which system or     partner; statistics:            connect data      ZopGetAttributesU
 //   program             remote_program_id, partner_ip
 //   the conversation    the driver's block              the gateway       ZopGetAttributesU
