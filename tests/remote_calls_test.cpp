@@ -590,6 +590,30 @@ TEST_P(EveryProgram, TellsWhyItAborts) {
   EXPECT_EQ(last_error().message, "The disk is full");
 }
 
+// However much of the call is still on its way.
+TEST_P(EveryProgram, TellsWhyItCannotReadACall) {
+  const auto read = [](ZOP_HANDLE connection) {
+    int32_t number;
+    const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"TEXT", ZOPTYPE_INT, number), ZOP_PARAM_END};
+    return ZopGetDataU(connection, importing, nullptr);
+  };
+  ZopInstallFunctionU(u"Z_READ", read, nullptr);
+  for (const int lines : {0, 6000}) {
+    Site site;
+    const ZOP_HANDLE connection = site.connect(GetParam());
+    const ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
+    append(table, random_lines(lines));
+    VEM_UC text[8] = {}, *exception;
+    const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"TEXT", ZOPTYPE_CHAR, text), ZOP_PARAM_END};
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
+                          ZOP_TABLE_END};
+    EXPECT_EQ(ZopCallReceiveU(connection, u"Z_READ", importing, nullptr, tables, &exception),
+              ZOP_SYS_EXCEPTION);
+    EXPECT_EQ(last_error().message, "The received parameter TEXT does not fit its place") << lines;
+    ItDeleteU(table);
+  }
+}
+
 std::binary_semaphore slow_call_begun(0), slow_call_may_end(0);
 
 // Answers with as many lines as the caller has asked for.
