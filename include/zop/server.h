@@ -115,7 +115,7 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  *             ZopAbortU, by an exception without them or by no answer. Also those of
  *             ZOP_ITMODE_KEEPALIVE, and what it receives into strings (parameters.h), both also
  *             after a failure.
- * Connection  closed after a failure, unless nothing was read.
+ * Connection  closed after a failure, which the caller is told, unless nothing was read.
  * A table that is kept saves traffic when the gateway has started the server: later calls may bring
  * only its changes, and get the same table again, with a newitab of 0, or a copy if they declare
  * another length. So change or delete it only between the data and the answer of a call, or when

@@ -91,7 +91,7 @@ enum {
  * these know their own. */
 typedef struct {
   const VEM_UC* name; /* needs no terminator */
-  uint32_t nlen;      /* of the name, in units */
+  uint32_t nlen;      /* of the name, in units: at most 132 */
   uint32_t type;      /* a ZOP_TYPEHANDLE */
   uint32_t leng;      /* of the value, in bytes */
   void* addr;
@@ -107,7 +107,7 @@ enum {
 /* One table of a call. Functions take arrays of these, which end at a name of 0. */
 typedef struct {
   const VEM_UC* name; /* needs no terminator */
-  uint32_t nlen;      /* of the name, in units */
+  uint32_t nlen;      /* of the name, in units: at most 132 */
   uint32_t type;      /* of a line: a ZOP_TYPEHANDLE */
   uint32_t leng;      /* of a line, in bytes */
   ITAB_H ithandle;    /* a client brings its table; for a server the library makes one */
