@@ -27,11 +27,11 @@ extern "C" {
  * Without QAP_MODE=1 the other keywords are ignored, and the client calls in the clear. Names need
  * their "p:". With Kerberos the client needs a ticket (kinit) and the server its key
  * ($KRB5_KTNAME). An open that succeeds may have proved nothing yet: the first call then does, or
- * answers ZOP_SYS_EXCEPTION. A partner that does not finish this handshake in the time for a connect
- * (ZopSetSystemTimeoutU, logon.h), or a later one that renews it before what they agreed on ends,
- * loses the connection. But no time limit holds while the library itself waits for a key server
- * that is silent, and all protected connections of the process wait with it. In an open to a logon
- * group, the message server names the partner.
+ * answers ZOP_SYS_EXCEPTION. A partner that does not finish this handshake in the time for a
+ * connect (ZopSetSystemTimeoutU, logon.h), or a later one that renews it before what they agreed on
+ * ends, loses the connection. But no time limit holds while the library itself waits for a key
+ * server that is silent, and all protected connections of the process wait with it. In an open to a
+ * logon group, the message server names the partner.
  *
  * QAP_QOP= and -Q give the least quality: 1 proves who the two are and no more, 2 also signs the
  * data, 3 encrypts it. Without them data is encrypted, though a server follows a client that only
