@@ -106,11 +106,12 @@ extern "C" {
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
                                              ZOP_ERROR_INFO_EX* error);
 
-/* The two ini files. vemzop.ini lies in the working directory, unless $ZOP_INI names another file
- * or its directory. A section goes from its DEST line to the next. Lines that begin with a blank, *
- * or / are comments; but an indented QAP_ keyword, or one with other characters than letters,
- * digits and _, makes the open fail. None that counts may exceed 256 characters. With this section,
- * a client opens "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
+/* The two ini files. In the working directory, they must belong to the own user or to root.
+ * vemzop.ini lies there, unless $ZOP_INI names another file or its directory. A section goes from
+ * its DEST line to the next. Lines that begin with a blank, * or / are comments; but an indented
+ * QAP_ keyword, or one with other characters than letters, digits and _, makes the open fail. None
+ * that counts may exceed 256 characters. With this section, a client opens "TYPE=E DEST=ADDER", and
+ * a server registers with "-D ADDER":
  *
  *     DEST=ADDER
  *     TYPE=R

@@ -78,9 +78,10 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
 
 /* These variables of the process set more; most are read when the library is loaded. Each value
  * stands before what it does, "set" before what any value does, and the default last, in brackets.
- * It also holds where a variable is empty, or has no number in place of one.
+ * It also holds where a variable is empty, or has no number in place of one, and for all of them in
+ * a program that has more rights than whoever starts it (set-user-id).
  *
- * Traces and logs (a process writes at most 64 MB of what its partners ask it to trace)
+ * Traces and logs (while 64 MB of traces lie in their folder, partners can ask for no more)
  *   ZOP_TRACE_DIR               the folder for these files and dev_zop.trc (the working one)
  *   ZOP_TRACE                   1: all connections in zop*.trc; 2: and the making of tables (0)
  *   ZOP_TRACE_DUMP              1: with the values of parameters and tables (0)

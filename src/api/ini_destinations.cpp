@@ -73,9 +73,9 @@ bool require(const Section& section, std::initializer_list<Value Section::*> val
 }
 
 // ---- Reading a section -------------------------------------------------------------------------
-bool open_file(IniLines& lines, const VEM_UC* name, bool may_be_directory) {
-  if (lines.open(name)) return true;
-  if (may_be_directory && errno == EISDIR) {
+bool open_file(IniLines& lines, const VEM_UC* name, bool is_named) {
+  if (lines.open(name, is_named)) return true;
+  if (is_named && errno == EISDIR) {
     VEM_UC path[4200];  // of the longest directory that a system opens, too
     snprintfTruncU16(path, std::size(path), u"%s/%s", name, kFileName);
     return lines.open(path);
@@ -158,7 +158,10 @@ bool read_section(Section& section, VEMIsHandle* log, bool may_be_missing = fals
   const VEM_UC* file = configured ? configured : kFileName;
   IniLines lines;
   if (!open_file(lines, file, configured != nullptr)) {
-    return may_be_missing || fail_with(u"Open file '%s' failed: '%s'", file, strerrorU(errno));
+    const bool is_foreign = !configured && errno == EPERM;
+    return may_be_missing ||
+           fail_with(u"Open file '%s' failed: '%s'", file,
+                     is_foreign ? u"It belongs to another user" : strerrorU(errno));
   }
   if (!find_section(lines, section.name)) {
     if (lines.failed()) return cannot_read(file);

@@ -1,5 +1,7 @@
 #include "api/ini_destinations.h"
 
+#include <unistd.h>
+
 #include "api/message_servers.h"
 #include "api/test_opens.h"
 
@@ -140,6 +142,11 @@ TEST_F(IniDestinations, WithoutTheVariableTheFileLiesInTheWorkingDirectory) {
   platform::set_environment("ZOP_INI", nullptr);
   std::filesystem::current_path(folder.path);
   EXPECT_EQ(read("TYPE=B|MSHOST=m"), "I host=m system=D group=PUBLIC");
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make files of another user";
+  constexpr uid_t kStranger = 65534;
+  ASSERT_EQ(chown("vemzop.ini", kStranger, kStranger), 0);
+  EXPECT_EQ(outcome("DEST=D" + kLogon),
+            "Open file 'vemzop.ini' failed: 'It belongs to another user'");
 }
 
 TEST_F(IniDestinations, CarryOptionsAndLogNoSecret) {

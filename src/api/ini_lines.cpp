@@ -1,6 +1,5 @@
 #include "api/ini_lines.h"
 
-#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/record_texts.h"
 #include "text/text_case.h"
@@ -31,8 +30,8 @@ bool skip_rest_of_line(std::FILE* file) {
 
 }  // namespace
 
-bool IniLines::open(const VEM_UC* path) {
-  file_.reset(platform::settled_copy(fopenU(path, u"r")));
+bool IniLines::open(const VEM_UC* path, bool is_named) {
+  file_.reset(open_settingsU(path, is_named));
   if (file_) skip_byte_order_mark(file_.get());
   return file_ != nullptr;
 }

@@ -12,7 +12,8 @@ class IniLines {
  public:
   static constexpr u32 kLongestLine = 256;
 
-  bool open(const VEM_UC* path);  // false: errno tells why
+  // false: errno tells why. Without a name of the program's choice it is a platform::FoundFile.
+  bool open(const VEM_UC* path, bool is_named = true);
 
   // Without its line end, and good until the next call. Null at the end, and at bytes that cannot
   // be read.

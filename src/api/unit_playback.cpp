@@ -14,9 +14,11 @@
 #include "core/environment_cache.h"
 #include "core/error_file.h"
 #include "core/log_files.h"
+#include "core/shown_texts.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"
 #include "platform/clocks.h"
+#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
 
@@ -120,13 +122,13 @@ void write_check_log(const VEM_UC* tid, TidVerdict verdict, u32 lines) {
   if (zop_getenv_number(u"ZOP_CHECK_TID_LOG", 0) == 0) return;
   log_files::Path path;
   log_files::path_in_trace_directory(path, u"tzop_tid.log");
-  std::FILE* const file = fopenU(path, u"a");
+  std::FILE* const file = open_foundU(path, platform::FoundFile::kLog);
   if (file == nullptr) return;
   const std::time_t now = platform::wall_clock_seconds();
   VEM_UC time[26] = {};
   ThrCtime(&now, time);
-  fprintfU16(file, u"%.24s  TID=%s  TID_CHECK_RC=%d  Fill(DATA)=%u\n", time, tid, i32{verdict},
-             lines);
+  fprintfU16(file, u"%.24s  TID=%s  TID_CHECK_RC=%d  Fill(DATA)=%u\n", time,
+             zop_shown_line(tid).data(), i32{verdict}, lines);
   std::fclose(file);
 }
 

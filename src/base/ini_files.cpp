@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <memory>
 
-#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/system_names.h"
 #include "text/text_case.h"
@@ -14,9 +13,9 @@ namespace {
 
 using Text = std::u16string_view;
 
-std::u16string file_text(const VEM_UC* path, int* error) {
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
-      platform::settled_copy(fopenU(path, u"rb")), std::fclose);
+std::u16string file_text(const VEM_UC* path, bool is_named, int* error) {
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(open_settingsU(path, is_named),
+                                                             std::fclose);
   *error = file ? 0 : errno;
   if (!file) return {};
   std::string bytes;
@@ -48,8 +47,8 @@ std::u16string place_of(Text section, Text key) {
 
 }  // namespace
 
-IniFile::IniFile(const VEM_UC* path) {
-  const std::u16string text = file_text(path, &error_);
+IniFile::IniFile(const VEM_UC* path, bool is_named) {
+  const std::u16string text = file_text(path, is_named, &error_);
   Text rest = text;
   if (rest.starts_with(u'\uFEFF')) rest.remove_prefix(1);
   Text section;

@@ -14,6 +14,7 @@
 #include "core/last_error.h"
 #include "core/playback_driver.h"
 #include "core/receive_loop.h"
+#include "core/shown_texts.h"
 #include "core/thread_block.h"
 #include "text/formatted_text.h"
 
@@ -82,8 +83,7 @@ ZOP_RC code_of_failure(GetCode code) {
 
 void abort_call(ZOP_HANDLE handle, TextView name, const VEM_UC* reason) {
   VEM_UC text[kCallNameUnits + 64];
-  snprintfTruncU16(text, std::size(text), u"Function %.*s %s", static_cast<i32>(name.size()),
-                   name.data(), reason);
+  snprintfTruncU16(text, std::size(text), u"Function %s %s", zop_shown_line(name).data(), reason);
   zop_clear_last_failure();
   zop_set_message(u"%s", text);
   zopAbort_ex(handle, text, u"zop0", __LINE__);

@@ -188,7 +188,7 @@ GetCode zop_read_error_info(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, 
       return read_counted(*connection, d.exception, &d.exception_length, length);
     case kIdMessageText: {
       const GetCode result = read_counted(*connection, d.message, &d.message_length, length);
-      if (result == ZOPGET_OK) zop_set_message(u"%.*s", d.message_length, d.message);
+      if (result == ZOPGET_OK) zop_set_partners_message(text_within(d.message, d.message_length));
       return result;
     }
     case kIdErrorName:

@@ -3,6 +3,7 @@
 #include "base/profile_parameters.h"
 #include "core/connection_table.h"
 #include "core/last_error.h"
+#include "core/shown_texts.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "text/character_classes.h"
@@ -113,8 +114,8 @@ void zop_print_last_error() {
   }
   std::size_t length = text_of(info.message).size();
   while (length != 0 && isspaceU16(info.message[length - 1])) info.message[--length] = 0;
-  zop_error_printf(0, u"---> ZOP MESSAGE/ERROR : %d\n*  %s\n*  %s\n", info.group, info.key,
-                   info.message);
+  zop_error_printf(0, u"---> ZOP MESSAGE/ERROR : %d\n*  %s\n*  %s\n", info.group,
+                   zop_shown_line(info.key).data(), zop_shown_line(info.message).data());
 }
 
 void zop_trace_error_line(const VEM_UC* text, u32 line) {
@@ -122,7 +123,7 @@ void zop_trace_error_line(const VEM_UC* text, u32 line) {
 }
 
 void zop_trace_error_line_msg(const VEM_UC* text, u32 line) {
-  zop_error_printf(0, u"%s : %d\n%s\n", text, line, zop_get_message());
+  zop_error_printf(0, u"%s : %d\n%s\n", text, line, zop_shown_line(zop_get_message()).data());
 }
 
 // A thread has one trace for all its connections.

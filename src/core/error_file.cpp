@@ -1,17 +1,22 @@
 #include "core/error_file.h"
 
 #include <cstdarg>
+#include <filesystem>
+#include <new>
 
 #include "core/cut_text.h"
 #include "core/environment_cache.h"
 #include "core/log_files.h"
 #include "core/trace_files.h"
 #include "platform/clocks.h"
+#include "platform/files.h"
+#include "platform/lasting.h"
 #include "platform/lock.h"
 #include "platform/process.h"
 #include "platform/threads.h"
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
+#include "text/system_names.h"
 #include "text/utf8_streams.h"
 #include "trace/call_stack_dump.h"
 #include "trace/trace_components.h"
@@ -25,36 +30,55 @@ constexpr std::size_t kLongestDirectory = 242;
 struct ErrorFile {
   log_files::Path name;  // empty until it is settled
   std::FILE* stream;     // null while closed
+  platform::FileId id;   // of the stream's file
   i32 size_limit;
   i64 last_second;
 };
 
 constinit platform::Lock lock = {};
 constinit ErrorFile file GUARDED_BY(lock) = {};
+// The whole path of the open file, since the program may change its working directory.
+constinit platform::Lasting<std::string> place GUARDED_BY(lock);
 // Of the calling thread's texts.
 thread_local constinit bool must_not_be_lost = false;
 thread_local constinit bool on_standard_error = false;
 
-void open_with_header() REQUIRES(lock) {
-  file.stream = fopenU(file.name, u"a");
-  if (file.stream != nullptr) log_files::write_header(file.stream, u"ERROR", &file.last_second);
+std::FILE* open_stream() REQUIRES(lock) {
+  return platform::open_found_file(place->c_str(), platform::FoundFile::kLog);
 }
 
+// An old file stays in use where no new one can be had.
+void open_anew() REQUIRES(lock) {
+  std::FILE* const stream = open_stream();
+  if (stream == nullptr) return;
+  zop_close_error_file();
+  file.stream = stream;
+  file.id = platform::file_id(place->c_str());
+  log_files::write_header(stream, u"ERROR", &file.last_second);
+}
+
+// Whoever has put a link in its place sees to the size himself.
 bool is_too_large() REQUIRES(lock) {
-  return file.size_limit != log_files::kNoSizeLimit && std::ftell(file.stream) > file.size_limit;
+  std::error_code ignored;
+  return file.size_limit != log_files::kNoSizeLimit &&
+         platform::file_size(file.stream) > file.size_limit &&
+         !std::filesystem::is_symlink(*place, ignored);
+}
+
+bool write_to_file(const VEM_UC* thread, const VEM_UC* text) REQUIRES(lock) {
+  zop_open_error_file();
+  if (file.stream == nullptr) return false;
+  log_files::write_time_line(file.stream, &file.last_second);
+  fprintfU16(file.stream, u"T:%s %s", thread, text);
+  return std::fflush(file.stream) == 0;
 }
 
 void write(const VEM_UC* text) {
   const auto thread = log_files::thread_number();
   const platform::LockGuard guard(lock);
-  zop_open_error_file();
-  bool is_written = false;
-  if (file.stream != nullptr) {
-    log_files::write_time_line(file.stream, &file.last_second);
-    fprintfU16(file.stream, u"T:%s %s", thread.data(), text);
-    is_written = std::fflush(file.stream) == 0;
-  }
-  if (is_written || !must_not_be_lost) return;
+  if (write_to_file(thread.data(), text)) return;
+  zop_close_error_file();  // the program may have closed its descriptor
+  if (write_to_file(thread.data(), text) || !must_not_be_lost) return;
   on_standard_error = true;
   fputsU16(text, stderr);
   std::fflush(stderr);
@@ -65,7 +89,7 @@ std::FILE* second_stream() REQUIRES(lock) {
   zop_open_error_file();
   if (file.stream == nullptr) return stderr;
   std::fflush(file.stream);
-  std::FILE* stream = fopenU(file.name, u"a");
+  std::FILE* const stream = open_stream();
   return stream != nullptr ? stream : stderr;
 }
 
@@ -87,18 +111,21 @@ const VEM_UC* zop_get_error_file_name() {
   return file.name;
 }
 
-void zop_open_error_file() {
+void zop_open_error_file() try {
   const platform::LockGuard guard(lock);
   zop_trace_init_dir();
-  // All processes with this folder share the file, and any of them may start it anew.
-  if (file.stream != nullptr && log_files::is_set_aside(file.stream, file.name)) {
-    zop_close_error_file();
+  if (file.stream == nullptr) {
+    std::error_code ignored;
+    *place = std::filesystem::absolute(system_path(file.name), ignored).string();
+    open_anew();
+  } else if (platform::file_id(place->c_str()) != file.id) {
+    open_anew();  // another process with this folder, or a program that rotates logs, has renamed
+                  // it
   }
-  if (file.stream == nullptr) open_with_header();
   if (file.stream == nullptr || !is_too_large()) return;
-  zop_close_error_file();
-  log_files::set_aside(file.name);
-  open_with_header();
+  log_files::set_aside(*place);
+  open_anew();
+} catch (const std::bad_alloc&) {  // the text is lost, or goes into the file as it is
 }
 
 bool zop_error_file_is_open() {
@@ -121,6 +148,7 @@ bool zop_saved_error_texts() { return on_standard_error; }
 void zop_error_file_exit() {
   const platform::LockGuard guard(lock);
   zop_close_error_file();
+  std::string().swap(*place);
   file.name[0] = 0;
 }
 

@@ -1,5 +1,7 @@
 #include "core/error_file.h"
 
+#include <unistd.h>
+
 #include <thread>
 
 #include "core/environment_cache.h"
@@ -24,6 +26,12 @@ TEST_F(ErrorFile, MarksEachTextWithItsThreadAndEachNewSecond) {
   EXPECT_EQ(error_file(), kHeader + tag + "first 1\n>TS> Fri Mar 15 12:00:01 2024\n" + tag +
                               "%s%n\n" + tag + std::string(1023, 'x'));
   EXPECT_EQ(trace_file(), "");
+}
+
+TEST_F(ErrorFile, APartnersTextStaysOneLine) {
+  zop_set_partners_message(u"reason\nT:1 \x1B[2J\x9B");
+  EXPECT_EQ(error_file(), kHeader + tag + "======> reason␊T:1 ␛[2J␡\n");
+  EXPECT_EQ(TextView(zop_get_message()), u"reason\nT:1 \x1B[2J\x9B");
 }
 
 TEST_F(ErrorFile, AThreadThatTracesGetsTheTextToo) {
@@ -59,15 +67,43 @@ TEST_F(ErrorFile, ALimitBelowTheHeaderGivesEachTextAFreshFile) {
   EXPECT_EQ(text_of_file(folder.path / "dev_zop.trc"), kHeader + tag + "two\n");
 }
 
-TEST_F(ErrorFile, FollowsAnotherProcessThatHasStartedItAnew) {
-  const auto path = folder.path / "dev_zop.trc", old = folder.path / "dev_zop.trc.log";
+TEST_F(ErrorFile, IsStartedAnewWhenItHasBeenRenamedOrRemoved) {
+  const auto path = folder.path / "dev_zop.trc", old = folder.path / "dev_zop.trc.1";
+  std::filesystem::current_path(folder.path);
+  zop_setenv_cached(u"ZOP_TRACE_DIR", nullptr);
   zop_error_printf(0, u"one\n");
+  std::filesystem::current_path("/");  // as daemons do
   std::filesystem::rename(path, old);
   zop_error_printf(0, u"two\n");
   std::filesystem::remove(path);
   zop_error_printf(0, u"three\n");
   EXPECT_EQ(text_of_file(old), kHeader + tag + "one\n");
   EXPECT_EQ(text_of_file(path), kHeader + tag + "three\n");
+}
+
+TEST_F(ErrorFile, IsOpenedAnewWhenTheProgramHasTakenItsDescriptor) {
+  const int number = dup(0);  // the next free one
+  close(number);
+  zop_error_printf(0, u"one\n");
+  ASSERT_EQ(close(number), 0);
+  std::FILE* const data = std::fopen((folder.path / "data").c_str(), "w");
+  ASSERT_EQ(fileno(data), number);
+  zop_error_printf(0, u"two\n");
+  std::fputs("record", data);
+  EXPECT_EQ(std::fclose(data), 0);
+  EXPECT_EQ(text_of_file(folder.path / "data"), "record");
+  EXPECT_EQ(error_file(), kHeader + tag + "one\n" + kHeader + tag + "two\n");
+}
+
+TEST_F(ErrorFile, ALinkToASharedLogStaysAndSoDoesTheLog) {
+  platform::set_environment("ZOP_MAX_TRACE", "10");
+  const auto log = folder.path / "shared", link = folder.path / "dev_zop.trc";
+  std::ofstream(log) << "of other programs\n";
+  std::filesystem::create_symlink(log, link);
+  zop_error_printf(0, u"one\n");
+  zop_error_printf(0, u"two\n");
+  EXPECT_TRUE(std::filesystem::is_symlink(link));
+  EXPECT_EQ(text_of_file(log), "of other programs\n" + kHeader + tag + "one\n" + tag + "two\n");
 }
 
 TEST_F(ErrorFile, HasALimitAlsoWhereItCannotBeRenamed) {

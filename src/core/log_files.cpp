@@ -32,18 +32,15 @@ i32 size_limit() {
   return limit != 0 ? limit : kUsualSizeLimit;
 }
 
-void set_aside(const VEM_UC* path) try {
-  const std::string name = system_path(path);
-  if (std::rename(name.c_str(), (name + ".log").c_str()) == 0 || errno == ENOENT) return;
+void set_aside(const std::string& path) {
+  if (std::rename(path.c_str(), (path + ".log").c_str()) == 0 || errno == ENOENT) return;
   // Its folder may not be written, and without an end it would fill the disk.
-  if (std::FILE* const emptied = platform::open_file(name.c_str(), "w")) std::fclose(emptied);
-} catch (const std::bad_alloc&) {  // it grows on until the next try
+  platform::empty_found_file(path.c_str());
 }
 
-bool is_set_aside(std::FILE* file, const VEM_UC* path) try {
-  return platform::was_moved(file, (system_path(path) + ".log").c_str());
-} catch (const std::bad_alloc&) {
-  return false;
+void set_aside(const VEM_UC* path) try {
+  set_aside(system_path(path));
+} catch (const std::bad_alloc&) {  // it grows on until the next try
 }
 
 void remove(const VEM_UC* path) try {

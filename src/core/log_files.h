@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdio>
+#include <string>
 
 #include "platform/types.h"
 
@@ -18,10 +19,9 @@ using Path = VEM_UC[256];
 bool path_in_trace_directory(Path& path, const VEM_UC* name);
 
 // Renames a file to its name with ".log", in place of an older one. One that cannot be renamed is
-// emptied.
+// emptied, but never through a link.
+void set_aside(const std::string& path);
 void set_aside(const VEM_UC* path);
-// Whether another process has done so with this open file.
-bool is_set_aside(std::FILE* file, const VEM_UC* path);
 void remove(const VEM_UC* path);
 
 // Local time as "20240131 235959 CET".

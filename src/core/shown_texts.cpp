@@ -41,6 +41,17 @@ constexpr const VEM_UC* kTableModeNames[] = {u"ZOP_ITMODE_BYREFERENCE", u"ZOP_IT
 
 }  // namespace
 
+std::array<VEM_UC, 1024> zop_shown_line(TextView text) {
+  std::array<VEM_UC, 1024> shown;
+  store_text(shown.data(), shown.size(), text, 0);
+  for (VEM_UC& unit : shown) {
+    if (unit == 0) break;
+    if (unit < u' ') unit += u'\u2400';
+    if (unit >= 0x7F && unit < 0xA0) unit = u'\u2421';  // for DEL
+  }
+  return shown;
+}
+
 std::array<VEM_UC, 4096> zop_shown_route(const VEM_UC* text) {
   std::array<VEM_UC, 4096> shown;
   try {

@@ -7,6 +7,7 @@
 #include <array>
 
 #include "platform/types.h"
+#include "text/record_texts.h"
 #include "zop/types.h"
 
 constexpr VEM_UC kNullText[] = u"<NULL>";
@@ -14,7 +15,12 @@ constexpr VEM_UC kSecretMask[] = u":-) secret (-:";
 
 constexpr const VEM_UC* zop_shown(const VEM_UC* text) { return text != nullptr ? text : kNullText; }
 
-// The same for a text that may hold a route: "***" stands for the passwords of its routers.
+// A partner's text within a line of a log, which it must not end: control characters become their
+// pictures, such as U+240A for a line feed.
+std::array<VEM_UC, 1024> zop_shown_line(TextView text);
+
+// The same as zop_shown for a text that may hold a route: "***" stands for the passwords of its
+// routers.
 std::array<VEM_UC, 4096> zop_shown_route(const VEM_UC* text);
 
 // "ZOPTYPE_CHAR" and so on; an installed structure as eight hexadecimal digits.

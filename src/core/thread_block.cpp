@@ -8,10 +8,10 @@
 
 #include "core/connection_lifecycle.h"
 #include "core/cut_text.h"
+#include "core/shown_texts.h"
 #include "core/trace_files.h"
 #include "platform/lock.h"
 #include "tables/raise.h"
-#include "text/record_texts.h"
 
 namespace {
 
@@ -116,6 +116,11 @@ void unchecked::zop_set_message(const VEM_UC* format, ...) {
   va_end(arguments);
   ::zop_error_printf(0, u"======> %s\n", text.c_str());
   store_message(text.view());
+}
+
+void zop_set_partners_message(TextView text) {
+  ::zop_error_printf(0, u"======> %s\n", zop_shown_line(text).data());
+  store_message(text);
 }
 
 void unchecked::zop_set_message_quiet(const VEM_UC* format, ...) {

@@ -8,6 +8,7 @@
 
 #include "core/thread_globals.h"
 #include "text/checked_format.h"
+#include "text/record_texts.h"
 
 namespace thread_block {
 inline thread_local constinit ZopThreadGlobals* current = nullptr;  // null before the first use
@@ -44,6 +45,8 @@ template <class... A>
 void zop_set_message(Format<A...> format, A... arguments) {
   unchecked::zop_set_message(format, arguments...);
 }
+// The same with a partner's text, which is one line in the error file.
+void zop_set_partners_message(TextView text);
 // The same without the error file.
 template <class... A>
 void zop_set_message_quiet(Format<A...> format, A... arguments) {

@@ -24,9 +24,11 @@ namespace {
 
 constexpr u32 kLinesBetweenSizeChecks = 100;
 
-// What all partners together may have this process write.
+// What may lie in a folder, so that partners can have more written: processes come and go with
+// them.
 constexpr i64 kMostForWishes = 8 * i64{log_files::kUsualSizeLimit};
 constinit std::atomic<i64> bytes_for_wishes = 0;
+constinit std::atomic<i64> time_of_next_count = 0;
 
 constinit platform::Lock last_names_lock = {};
 constinit log_files::Path last_trace_name GUARDED_BY(last_names_lock) = u"dev_zop";
@@ -77,37 +79,40 @@ bool is_for_partner(const ZopThreadGlobals& thread, const FileKind& kind) {
   return connection != nullptr && connection->follows_wish && !kind.is_for_all();
 }
 
+i64 bytes_of_traces() {
+  log_files::Path any_file;
+  const bool in_directory = log_files::path_in_trace_directory(any_file, u"zop");
+  const std::filesystem::path folder =
+      in_directory ? std::filesystem::path(system_path(any_file)).parent_path() : ".";
+  i64 bytes = 0;
+  std::error_code error;
+  for (std::filesystem::directory_iterator file(folder, error), end; !error && file != end;
+       file.increment(error)) {
+    const std::string name = file->path().filename();
+    if (!name.starts_with("zop") || name.find(".trc") == name.npos) continue;
+    const std::uintmax_t size = file->file_size(error);
+    if (!error) bytes += static_cast<i64>(size);
+  }
+  return bytes;
+}
+
+void count_traces_once_a_second() try {
+  const i64 now = platform::monotonic_ns();
+  if (now < time_of_next_count) return;
+  time_of_next_count = now + 1'000'000'000;
+  bytes_for_wishes = bytes_of_traces();
+} catch (const std::bad_alloc&) {  // until the next count
+}
+
 bool is_beyond_budget(const ZopThreadGlobals& thread, const FileKind& kind) {
-  return bytes_for_wishes > kMostForWishes && is_for_partner(thread, kind);
+  if (!is_for_partner(thread, kind)) return false;
+  count_traces_once_a_second();
+  return bytes_for_wishes > kMostForWishes;
 }
 
 void count_last_line(ThreadTraceFile& own) {
   if (!std::exchange(own.by_wish, false)) return;
   bytes_for_wishes += platform::file_size(own.file) - own.size_before;
-}
-
-void open_file(ZopThreadGlobals& thread, const FileKind& kind) {
-  ThreadTraceFile& own = thread.*kind.file;
-  if (own.file != nullptr) return;
-  VEM_UC name[40];
-  sprintfU16(name, u"%s%.5d_%05d.trc", kind.prefix, platform::process_number(),
-             static_cast<i32>(ThrGetCurrentId()));
-  const bool in_directory = log_files::path_in_trace_directory(own.name, name);
-  own.file = fopenU(own.name, u"a");
-  if (own.file == nullptr && in_directory && errno != ENOMEM) {
-    set_text(own.name, name);
-    own.file = fopenU(own.name, u"a");
-  }
-  own.lines = 0;
-  if (own.file == nullptr) return;
-  // Each close of a connection closes the file, so that this may be the only look.
-  if (is_full(thread, own)) {
-    std::fclose(own.file);
-    log_files::set_aside(own.name);
-    own.file = fopenU(own.name, u"a");
-    if (own.file == nullptr) return;
-  }
-  kind.write_header(own.file, &thread.last_trace_time);
 }
 
 void close_file(ZopThreadGlobals& thread, const FileKind& kind) {
@@ -117,6 +122,32 @@ void close_file(ZopThreadGlobals& thread, const FileKind& kind) {
   std::fflush(own.file);
   count_last_line(own);
   std::fclose(std::exchange(own.file, nullptr));
+}
+
+void open_file(ZopThreadGlobals& thread, const FileKind& kind) {
+  ThreadTraceFile& own = thread.*kind.file;
+  // The program may have closed the descriptor of a file that cannot be written.
+  if (own.file != nullptr && own.name[0] != 0 && std::ferror(own.file)) close_file(thread, kind);
+  if (own.file != nullptr) return;
+  VEM_UC name[40];
+  sprintfU16(name, u"%s%.5d_%05d.trc", kind.prefix, platform::process_number(),
+             static_cast<i32>(ThrGetCurrentId()));
+  const bool in_directory = log_files::path_in_trace_directory(own.name, name);
+  own.file = open_foundU(own.name, platform::FoundFile::kOwnLog);
+  if (own.file == nullptr && in_directory && errno != ENOMEM) {
+    set_text(own.name, name);
+    own.file = open_foundU(own.name, platform::FoundFile::kOwnLog);
+  }
+  own.lines = 0;
+  if (own.file == nullptr) return;
+  // Each close of a connection closes the file, so that this may be the only look.
+  if (is_full(thread, own)) {
+    std::fclose(own.file);
+    log_files::set_aside(own.name);
+    own.file = open_foundU(own.name, platform::FoundFile::kOwnLog);
+    if (own.file == nullptr) return;
+  }
+  kind.write_header(own.file, &thread.last_trace_time);
 }
 
 // Counts a line.

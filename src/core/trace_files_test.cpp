@@ -123,6 +123,21 @@ TEST_F(TraceFiles, WhatPartnersWishForHasOneBudget) {
   EXPECT_EQ(text_of_file(folder.path / name("zop")), kHeader + "its own\n");
 }
 
+TEST_F(TraceFiles, WhatLiesInTheFolderCountsWhenAPartnerWishesForATrace) {
+  ScriptedTransport transport;
+  const ZOP_HANDLE handle = transport.open();
+  ox_drvstate(&block_of(handle).driver, kEventTraceOn);
+  const fs::path of_another = folder.path / "zop00001_00001.trc.log";
+  std::ofstream{of_another};
+  fs::resize_file(of_another, 65 << 20);
+  ZOP_TRACE(handle, u"too much\n");
+  EXPECT_FALSE(fs::exists(folder.path / name("zop")));
+  fs::remove(of_another);
+  pass_ms(1000);
+  ZOP_TRACE(handle, u"again\n");
+  EXPECT_EQ(count(text_of_file(folder.path / name("zop")), "again\n"), 1u);
+}
+
 TEST_F(TraceFiles, NoLimitKeepsOneFile) {
   platform::set_environment("ZOP_MAX_TRACE", "-1");
   write_lines(250);

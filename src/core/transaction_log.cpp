@@ -9,6 +9,7 @@
 #include "core/log_files.h"
 #include "core/shown_texts.h"
 #include "platform/clocks.h"
+#include "platform/files.h"
 #include "platform/lock.h"
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
@@ -81,7 +82,7 @@ std::array<VEM_UC, 288> path_of(Date date) {
 }
 
 bool exists(Date date) {
-  std::FILE* file = fopenU(path_of(date).data(), u"r");
+  std::FILE* file = open_foundU(path_of(date).data(), platform::FoundFile::kTables);
   if (file != nullptr) std::fclose(file);
   return file != nullptr;
 }
@@ -94,7 +95,7 @@ void open_todays_file() REQUIRES(lock) {
   const std::tm today = local_time(platform::wall_clock_seconds());
   const Date date = date_of(today);
   const bool is_new = !exists(date);
-  daily.file = fopenU(path_of(date).data(), u"a");
+  daily.file = open_foundU(path_of(date).data(), platform::FoundFile::kLog);
   if (daily.file == nullptr) return;
   daily.day_start = hour_of_day(today, 0, 0);
   daily.day_end = hour_of_day(today, 1, 0);
@@ -176,14 +177,16 @@ void zop_tlog_log_write(ZopTlogKind kind, const VEM_UC* tid, u8 start_mark, i32 
   const platform::LockGuard guard(lock);
   const i64 second = platform::wall_clock_seconds();
   const bool is_todays = second >= daily.day_start && second < daily.day_end;
-  if (daily.file != nullptr && !is_todays) zop_tlog_close();
+  // The program may have closed the descriptor of a file that cannot be written.
+  if (daily.file != nullptr && (!is_todays || std::ferror(daily.file))) zop_tlog_close();
   if (daily.file == nullptr && !zop_tlog_log_open()) return;
 
   const std::tm now = local_time(second);
   if (std::exchange(daily.banner_due, false)) write_banner(now);
   const KindColumn& column = kind < std::size(kKinds) ? kKinds[kind] : kUnknownKind;
   write_time(now);
-  fprintfU16(daily.file, u" | %s | %7s | %24s | ", column.text, thread.data(), zop_shown(tid));
+  fprintfU16(daily.file, u" | %s | %7s | %24s | ", column.text, thread.data(),
+             zop_shown_line(zop_shown(tid)).data());
   if (start_mark != 0) {
     fprintfU16(daily.file, u">>");
   } else {

@@ -81,7 +81,7 @@ DpHandle CpicTrcOpen(const VEM_UC* name, const VEM_UC* caller) {
     snprintfU16(path, std::size(path), u"%s/%s", directory, name);
     name = path;
   }
-  std::FILE* const file = CTrcThrInit(name, 1, level);
+  std::FILE* const file = CTrcThrInit(name, 0, level);
   if (file == stderr) fprintfU16(stderr, u"*** ERROR => %s: fopen %s\n", kCall, name);
 
   const trace::LineBracket at_every_level(1);

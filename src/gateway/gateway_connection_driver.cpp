@@ -140,7 +140,7 @@ void take_last_words(CpixDrvBlock& state, std::span<const u8> words) {
   VEM_UC text[kLongest + 2] = {};
   std::memcpy(text, words.data(), words.size());
   const u32 bytes = ox_tosys_from_ebcdic(text, static_cast<u32>(words.size()), sizeof text);
-  zop_set_message(u"%.*s", static_cast<int>(bytes / sizeof(VEM_UC)), text);
+  zop_set_partners_message(text_within(text, bytes / sizeof(VEM_UC)));
   set_text(state.msg, zop_get_message());
 }
 

@@ -9,7 +9,6 @@
 #include "gateway/cpic_texts.h"
 #include "gateway/network_text_fields.h"
 #include "gateway/program_arguments.h"
-#include "platform/files.h"
 #include "platform/lock.h"
 #include "text/c_runtime_text16.h"
 #include "text/digits.h"
@@ -258,9 +257,10 @@ void build_common_table() REQUIRES(side_info_lock) {
 bool open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
   if (open_file != nullptr) return true;
   if (name == nullptr) name = environment_text(u"SIDE_INFO");
-  if (name == nullptr) name = u"sideinfo";
+  const bool is_named = name != nullptr;
+  if (!is_named) name = u"sideinfo";
   copy_text(open_file_name, u16string_view(name).substr(0, std::size(open_file_name) - 1));
-  open_file = platform::settled_copy(fopenU(name, u"r"));
+  open_file = open_settingsU(name, is_named);
   if (open_file == nullptr) {
     ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s", C_NO_SIDE_INFO,
               nullptr, u"fopen", errno, open_file_name);

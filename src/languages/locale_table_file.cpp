@@ -5,6 +5,7 @@
 #include <new>
 
 #include "codepages/converter_errors.h"
+#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/fields.h"
 #include "text/formatted_text.h"
@@ -74,7 +75,7 @@ LocaleFileReader::OpenResult LocaleFileReader::open(const VEM_UC* name, const Fi
   }
   line_number_ = 0;
   matches_ = 0;
-  file_ = fopenU(name, u"r");
+  file_ = open_foundU(name, platform::FoundFile::kTables);
   lacked_resources_ = !file_ && (errno == ENOMEM || errno == EMFILE || errno == ENFILE);
   if (!file_) {
     perrorU(name);

@@ -1,5 +1,6 @@
 // files.h
 // Streams, descriptors and directories. No call is repeated after a signal: EINTR is an answer.
+// What is opened gets a number from 3 on, also where a standard stream is closed.
 #pragma once
 
 #include <cstdio>
@@ -34,13 +35,35 @@ enum OpenFlag : int {
 int open_descriptor(const char* path, int flags, int permissions);
 i64 file_size(std::FILE* stream);  // -1 when it cannot be had
 bool is_open(std::FILE* stream);   // false when its descriptor has been closed
-// Whether the stream's file has lost its name: it has been removed, or renamed to this path.
-bool was_moved(std::FILE* stream, const char* path);
 // The bytes written or read, or -1 and errno in runtime numbers.
 i64 write_descriptor(int descriptor, const void* buffer, std::size_t size);
 i64 read_descriptor(int descriptor, void* buffer, std::size_t size);
 enum class FileKind { kNone, kDirectory, kOther };
 FileKind file_kind(const char* path);
+
+// The files that the library finds or makes by itself, in folders where others may write. Opening
+// them never waits, takes regular files only, and follows only links of the own user and of root.
+enum class FoundFile {
+  kTables,    // to read, whoever owns it
+  kSettings,  // to read; leads a logon, so that it must belong to the own user or root
+  kLog,       // to append to; users may share it
+  kOwnLog,    // to append to; holds what a program sends and receives: made for the own user alone,
+              // and must belong to him or root
+};
+
+// Tells files apart; all 0 for none.
+struct FileId {
+  u64 device, number;
+  bool operator==(const FileId&) const = default;
+};
+FileId file_id(const char* path);
+
+// As open_file; errno is EPERM for what belongs to another user. What is appended never goes into
+// another file, should the host close the descriptor and get its number for one of its own: writing
+// then fails. So does, without a signal, what goes beyond the user's limit for files.
+std::FILE* open_found_file(const char* path, FoundFile kind);
+// Empties a file, but nothing behind a link.
+void empty_found_file(const char* path);
 bool free_disk_space(const char* path, u64* bytes);  // that users may take
 // The names in a directory, "." and ".." included; 0, or an error in runtime numbers, which
 // leaves the list as it was.

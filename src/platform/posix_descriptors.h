@@ -2,9 +2,11 @@
 // For the files of this folder that own descriptors.
 #pragma once
 
+#include <fcntl.h>
 #include <pthread.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <utility>
 
 namespace platform {
@@ -37,5 +39,17 @@ class Descriptor {
  private:
   int number_;
 };
+
+// Where a standard stream is closed, as in programs that a daemon starts, what is opened next gets
+// its number, and all that is printed would go there. Takes a new descriptor, or -1, and answers
+// one that stays clear of that.
+inline int above_standard_streams(int descriptor) {
+  if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
+  const int moved = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  const int error = errno;
+  close_descriptor(descriptor);
+  errno = error;
+  return moved;
+}
 
 }  // namespace platform

@@ -12,6 +12,7 @@
 #include "platform/clocks.h"
 #include "platform/errors.h"
 #include "platform/files.h"
+#include "platform/posix_descriptors.h"
 
 namespace platform {
 namespace {
@@ -29,6 +30,15 @@ bool has_changed_since(std::FILE* file, i64 time_ns) {
          status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec >= time_ns;
 }
 
+std::FILE* above_standard_streams(std::FILE* stream, const char* mode) {
+  if (fileno(stream) > STDERR_FILENO) return stream;
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> low(stream, std::fclose);
+  Descriptor moved(fcntl(fileno(stream), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+  std::FILE* const high = moved.get() != -1 ? fdopen(moved.get(), mode) : nullptr;
+  if (high != nullptr) moved.release();
+  return high;
+}
+
 }  // namespace
 
 std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream) {
@@ -37,6 +47,7 @@ std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream) 
   std::snprintf(own_mode, sizeof own_mode, "%.14s%s", mode, standard ? "" : "e");
   std::FILE* stream =
       old_stream == nullptr ? std::fopen(path, own_mode) : std::freopen(path, own_mode, old_stream);
+  if (stream != nullptr && old_stream == nullptr) stream = above_standard_streams(stream, mode);
   if (stream == nullptr) errno = runtime_error(errno);
   return stream;
 }
@@ -82,13 +93,14 @@ int open_descriptor(const char* path, int flags, int permissions) {
   for (const auto& known : kFlags) {
     if (flags & known.flag) system_flags |= known.system_flag;
   }
-  const int descriptor = open(path, system_flags, permissions);
+  const int descriptor = above_standard_streams(open(path, system_flags, permissions));
   if (descriptor < 0) errno = runtime_error(errno);
   return descriptor;
 }
 
 i64 file_size(std::FILE* stream) {
   struct stat status;
+  if (fileno(stream) == -1) return std::ftell(stream);  // of open_found_file, at its end
   return fstat(fileno(stream), &status) == 0 ? i64{status.st_size} : -1;
 }
 
@@ -107,13 +119,6 @@ i64 read_descriptor(int descriptor, void* buffer, std::size_t size) {
 bool is_open(std::FILE* stream) {
   const int descriptor = fileno(stream);
   return descriptor != -1 && fcntl(descriptor, F_GETFD) != -1;
-}
-
-bool was_moved(std::FILE* stream, const char* path) {
-  struct stat own, other;
-  if (fstat(fileno(stream), &own) != 0) return false;
-  return own.st_nlink == 0 ||
-         (stat(path, &other) == 0 && own.st_dev == other.st_dev && own.st_ino == other.st_ino);
 }
 
 FileKind file_kind(const char* path) {

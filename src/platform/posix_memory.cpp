@@ -84,7 +84,7 @@ class Object {
   // None, and errno, on failure. Another user's object is refused before its lock can hold anybody
   // up.
   static Descriptor open(const char* name, int flags) {
-    Descriptor opened(shm_open(name, flags | O_RDWR, 0600));
+    Descriptor opened(above_standard_streams(shm_open(name, flags | O_RDWR, 0600)));
     struct stat status;
     const bool foreign =
         opened.get() != -1 && (fstat(opened.get(), &status) != 0 || status.st_uid != geteuid());

@@ -5,10 +5,10 @@
 
 #include <cerrno>
 #include <cstdio>
-#include <cstdlib>
 
 #include "platform/posix_descriptors.h"
 #include "platform/posix_services.h"
+#include "platform/process.h"
 
 namespace platform {
 namespace {
@@ -25,7 +25,7 @@ Descriptor open_socket() {
 
 // Processes of one user meet in the directory that the system keeps for that user alone.
 bool address_of(const char* name, sockaddr_un* address) {
-  const char* directory = std::getenv("XDG_RUNTIME_DIR");
+  const char* directory = environment("XDG_RUNTIME_DIR");
   struct stat status;
   if (directory == nullptr || lstat(directory, &status) != 0) return false;
   const bool own = status.st_uid == geteuid() && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;

@@ -23,9 +23,10 @@
 
 namespace platform {
 
-// Containers set variables to nothing that nobody has chosen a value for.
+// Containers set variables to nothing that nobody has chosen a value for. Nor may whoever starts a
+// set-user-id program choose what it loads and where it writes.
 const char* posix_environment(const char* name) {
-  const char* const value = std::getenv(name);
+  const char* const value = secure_getenv(name);
   return value != nullptr && *value != '\0' ? value : nullptr;
 }
 

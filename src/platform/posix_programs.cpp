@@ -194,7 +194,11 @@ i32 start_program(std::span<const std::string> arguments, std::span<const std::s
 
 PipedProgram::~PipedProgram() { const Descriptor reading(ends_[0]), writing(ends_[1]); }
 
-i32 PipedProgram::open_pipe() { return pipe2(ends_, O_CLOEXEC) == 0 ? 0 : runtime_error(errno); }
+i32 PipedProgram::open_pipe() {
+  if (pipe2(ends_, O_CLOEXEC) != 0) return runtime_error(errno);
+  for (int& end : ends_) end = above_standard_streams(end);
+  return 0;
+}
 
 i32 PipedProgram::start(std::span<const std::string> arguments,
                         std::span<const std::string> variables) {
@@ -220,7 +224,7 @@ i32 HeldProgram::start(std::span<const std::string> arguments,
   const std::string path = find_program(arguments[0]);
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return runtime_error(errno);
-  link_ = ends[0];
+  link_ = above_standard_streams(ends[0]);
   {
     const Descriptor far_end(ends[1]);
     const ForkToStart guard;

@@ -97,7 +97,7 @@ bool receive_parcel(const Descriptor& caller) {
   if (size == -1 || header == nullptr || header->cmsg_type != SCM_RIGHTS) return true;
   int number;
   std::memcpy(&number, CMSG_DATA(header), sizeof number);
-  Descriptor socket(number);
+  Descriptor socket(above_standard_streams(number));
   const bool is_whole = size == static_cast<ssize_t>(parcel.token.size());
   if (is_whole) keep(door().arrivals, Arrival{parcel.token, std::move(socket)});
   return true;
@@ -105,7 +105,8 @@ bool receive_parcel(const Descriptor& caller) {
 
 void receive_parcels() {
   for (;;) {
-    Descriptor caller(accept4(door().socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
+    Descriptor caller(
+        above_standard_streams(accept4(door().socket.get(), nullptr, nullptr, SOCK_CLOEXEC)));
     if (caller.get() == -1) break;
     if (is_trusted(caller.get(), 0)) keep(door().callers, std::move(caller));
   }
@@ -118,7 +119,8 @@ i32 socket_open_door() try {
   const LockGuard guard(door_lock);
   if (door().process == getpid()) return 0;
   door() = Door();  // closes what is left of the parent process's
-  Descriptor opened(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  Descriptor opened(
+      above_standard_streams(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)));
   const DoorName name(process_number());
   if (::bind(opened.get(), name.get(), name.length) == -1 ||
       ::listen(opened.get(), SOMAXCONN) == -1) {

@@ -197,8 +197,8 @@ i32 interface_addresses(std::vector<u32>* addresses) try {
 i32 socket_open(u32 family, u32 type, i32 protocol, i32* socket) {
   if (family != SI_AF_INET && family != SI_AF_INET6) return WSAEAFNOSUPPORT;
   // Types and directions have the same numbers here.
-  const int opened = ::socket(family == SI_AF_INET ? AF_INET : AF_INET6,
-                              static_cast<int>(type) | SOCK_CLOEXEC, protocol);
+  const int opened = above_standard_streams(::socket(
+      family == SI_AF_INET ? AF_INET : AF_INET6, static_cast<int>(type) | SOCK_CLOEXEC, protocol));
   if (opened != -1) *socket = opened;
   return result_of(opened);
 }
@@ -232,7 +232,7 @@ i32 socket_listen(i32 socket, i32 backlog) { return result_of(::listen(socket, b
 
 i32 socket_accept(i32 socket, SocketAddress* peer, i32* accepted) {
   SystemAddress from;
-  const int opened = accept4(socket, &from.any, &from.length, SOCK_CLOEXEC);
+  const int opened = above_standard_streams(accept4(socket, &from.any, &from.length, SOCK_CLOEXEC));
   if (opened != -1) {
     *peer = from.get();
     *accepted = opened;

@@ -23,10 +23,9 @@ constexpr char kFile[] = "nlsui1";
 constexpr std::size_t kMaxError = 512;
 constexpr std::size_t kMaxDigits = 128;
 
-std::FILE* open_stream(const VEM_UC* path, const VEM_UC* mode, std::FILE* old_stream,
-                       const char* function, int line) try {
-  std::FILE* stream =
-      platform::open_file(system_path(path).c_str(), system_name(mode).c_str(), old_stream);
+template <class Open>
+std::FILE* open_stream(const VEM_UC* path, Open open, const char* function, int line) try {
+  std::FILE* stream = open(system_path(path).c_str());
   if (stream != nullptr) nlsui_traceFile(path, fileno(stream), function, kFile, line);
   return stream;
 } catch (const std::bad_alloc&) {
@@ -59,11 +58,29 @@ VEM_UC* new_copy(const char* text) {
 }  // namespace
 
 std::FILE* fopenU(const VEM_UC* path, const VEM_UC* mode) {
-  return open_stream(path, mode, nullptr, "fopenU", 2019);
+  return open_stream(
+      path, [&](const char* name) { return platform::open_file(name, system_name(mode).c_str()); },
+      "fopenU", 2019);
+}
+
+std::FILE* open_foundU(const VEM_UC* path, platform::FoundFile kind) {
+  return open_stream(
+      path, [&](const char* name) { return platform::open_found_file(name, kind); }, "fopenU",
+      2019);
+}
+
+std::FILE* open_settingsU(const VEM_UC* path, bool is_named) {
+  return platform::settled_copy(is_named ? fopenU(path, u"r")
+                                         : open_foundU(path, platform::FoundFile::kSettings));
 }
 
 std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream) {
-  return open_stream(path, mode, stream, "freopenU", 366);
+  return open_stream(
+      path,
+      [&](const char* name) {
+        return platform::open_file(name, system_name(mode).c_str(), stream);
+      },
+      "freopenU", 366);
 }
 
 int openU(const VEM_UC* path, int flags, int permissions) try {

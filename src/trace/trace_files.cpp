@@ -1,6 +1,7 @@
 #include "trace/trace_files.h"
 
 #include "base/release.h"
+#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
 #include "trace/trace_core.h"
@@ -42,7 +43,9 @@ std::FILE* CTrcOpen(const VEM_UC* name, const VEM_UC* mode) {
   const trace::LockGuard lock;
   trace::time_line_second = 0;
   if (name == nullptr) return stderr;
-  std::FILE* stream = fopenU(name, mode);
+  const bool appends = *mode == u'a';
+  std::FILE* stream =
+      appends ? open_foundU(name, platform::FoundFile::kOwnLog) : fopenU(name, mode);
   if (stream == nullptr) {
     fprintfU16(stderr, u"%sCTrcOpen: fopen %s\n", trace::kErrorPrefix, name);
     stream = stderr;

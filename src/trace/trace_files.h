@@ -6,7 +6,7 @@
 #include "trace/trace.h"
 
 // Opens a trace file and writes its header. Without a name, or when it cannot be opened, the
-// answer is standard error.
+// answer is standard error. What is appended counts as a file of the library's own.
 std::FILE* CTrcOpen(const VEM_UC* name, const VEM_UC* mode);
 
 // Makes a file, or an open stream, the calling thread's trace stream, and the main trace file when

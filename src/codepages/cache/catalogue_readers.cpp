@@ -8,6 +8,7 @@
 #include "codepages/cache/legacy_callers.h"
 #include "codepages/converter_errors.h"
 #include "codepages/host_hooks.h"
+#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/fields.h"
 #include "text/formatted_text.h"
@@ -24,8 +25,8 @@ void enter_database_code_page(const VEM_UC* code_page) REQUIRES(converter_cache_
 }
 
 void read_database_file() REQUIRES(converter_cache_lock) {
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(kDatabaseFile, u"r"),
-                                                             std::fclose);
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
+      open_foundU(kDatabaseFile, platform::FoundFile::kTables), std::fclose);
   if (!file) {
     if (converter_trace_flag_a()) perrorU(kDatabaseFile);
     return;

@@ -7,6 +7,7 @@
 #include "codepages/cache/converter_cache.h"
 #include "codepages/host_hooks.h"
 #include "codepages/loading/internal_characters.h"
+#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/digits.h"
 #include "text/fields.h"
@@ -164,9 +165,8 @@ u32 enter_rows(TableLoad& load, std::FILE* file, EntryMode mode) REQUIRES(conver
 }
 
 // The pattern's first four '+' stand for the page's digits.
-u32 name_page_file(const CatalogueRow& row, VEM_UC (&name)[kLongestFileName]) {
-  const VEM_UC* const given = rscpHooks.profile_parameter(u"rscp/file/codepage");
-  const std::u16string_view pattern = given != nullptr ? given : u"S++++.CPA";
+u32 name_page_file(const CatalogueRow& row, std::u16string_view pattern,
+                   VEM_UC (&name)[kLongestFileName]) {
   VEM_UC* const end = name + pattern.copy(name, kLongestFileName - 1);
   *end = 0;
   for (const VEM_UC digit : row.code_page) {
@@ -194,8 +194,12 @@ u32 report_unreadable(const CatalogueRow& row, const VEM_UC* name) {
 u32 load_page_file(TableLoad& load, EntryMode mode) {
   rscptd_thread_data()->loader_mark = true;
   VEM_UC name[kLongestFileName];
-  if (const u32 result = name_page_file(*load.row, name)) return result;
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(name, u"rb"), std::fclose);
+  const VEM_UC* const given = rscpHooks.profile_parameter(u"rscp/file/codepage");
+  const std::u16string_view pattern = given != nullptr ? given : u"S++++.CPA";
+  if (const u32 result = name_page_file(*load.row, pattern, name)) return result;
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
+      given != nullptr ? fopenU(name, u"rb") : open_foundU(name, platform::FoundFile::kTables),
+      std::fclose);
   if (!file) return report_unreadable(*load.row, name);
   skip_byte_order_mark(file.get());
   if (const u32 result = enter_rows(load, file.get(), mode)) return result;

@@ -5,7 +5,6 @@
 #include "api/message_servers.h"
 #include "base/ini_files.h"
 #include "core/gateway_services.h"
-#include "platform/files.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
 #include "text/text_case.h"
@@ -17,18 +16,20 @@ constexpr VEM_UC kFileName[] = u"vemlogon.ini";
 // Only a file that is not there is passed over: another may give the same name to another system.
 bool is_missing(int error) { return error == ENOENT; }
 
-std::u16string path_of_file() {
+struct EntriesFile {
+  std::u16string path;
+  IniFile content;
+};
+
+EntriesFile read_file() {
   if (const VEM_UC* const named = environment_text(u"VEMLOGON_INI_FILE")) {
-    return named;
+    return {named, IniFile(named)};
   }
-  if (std::FILE* const here = platform::open_file(system_name(kFileName).c_str(), "r")) {
-    std::fclose(here);
-    return kFileName;
-  }
-  if (!is_missing(errno)) return kFileName;
+  IniFile here(kFileName, false);
+  if (!is_missing(here.error())) return {kFileName, std::move(here)};
   LogonIniPath path;
   zop_logon_ini_path(kFileName, path);
-  return path;
+  return {path, IniFile(path)};
 }
 
 // The values of the entry with one number. One that is missing is empty, or 0.
@@ -128,8 +129,12 @@ void take_partner(Item& item, ZopLogonEntry& entry) {
 i32 zop_logon_ini_to_options(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&message)[513]) try {
   set_text(message, u"");
   if (entry == nullptr) return 0;
-  const std::u16string path = path_of_file();
-  const IniFile file(path.c_str());
+  const auto [path, file] = read_file();
+  if (file.error() == EPERM) {
+    snprintfTruncU16(message, std::size(message),
+                     u"'%s' belongs to another user; VEMLOGON_INI_FILE may name it", path.c_str());
+    return 0;
+  }
   if (file.error() != 0 && !is_missing(file.error())) {
     snprintfTruncU16(message, std::size(message), u"Open file '%s' failed", path.c_str());
     return 0;
@@ -157,9 +162,7 @@ i32 zop_logon_ini_to_options(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&
   return 0;
 }
 
-std::vector<std::u16string> logon_entry_names() {
-  return names_in(IniFile(path_of_file().c_str()));
-}
+std::vector<std::u16string> logon_entry_names() { return names_in(read_file().content); }
 
 std::u16string connect_string_of(const ZopLogonEntry& entry) {
   std::u16string text;

@@ -1,0 +1,158 @@
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <bit>
+#include <cerrno>
+#include <climits>
+#include <new>
+#include <string>
+
+#include "platform/errors.h"
+#include "platform/files.h"
+#include "platform/posix_descriptors.h"
+
+namespace platform {
+namespace {
+
+bool is_trusted(const struct stat& status) {
+  return status.st_uid == geteuid() || status.st_uid == 0;
+}
+
+// Puts the place where a link leads to into the path. What is looked at stays the same link,
+// whatever others do to its name meanwhile.
+bool follow_link(std::string* path) {
+  const Descriptor link(open(path->c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  struct stat status;
+  if (link.get() == -1 || fstat(link.get(), &status) != 0) return false;
+  if (!is_trusted(status)) {
+    errno = EPERM;
+    return false;
+  }
+  char target[PATH_MAX];
+  const ssize_t length = readlinkat(link.get(), "", target, sizeof target);
+  if (length <= 0) return false;
+  const std::size_t name = target[0] == '/' ? 0 : path->rfind('/') + 1;  // npos + 1 is 0
+  path->replace(name, path->npos, target, static_cast<std::size_t>(length));
+  return true;
+}
+
+Descriptor open_regular(std::string path, int flags, mode_t permissions, bool must_be_trusted) {
+  constexpr int kMostLinks = 40;  // as for the system
+  int opened;
+  for (int links = 0;; ++links) {
+    opened =
+        open(path.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, permissions);
+    if (opened != -1 || errno != ELOOP || links == kMostLinks || !follow_link(&path)) break;
+  }
+  Descriptor file(above_standard_streams(opened));
+  struct stat status;
+  if (file.get() == -1 || fstat(file.get(), &status) != 0) return Descriptor();
+  const bool is_refused = must_be_trusted && !is_trusted(status);
+  if (S_ISREG(status.st_mode) && !is_refused) return file;
+  errno = S_ISDIR(status.st_mode) ? EISDIR : is_refused ? EPERM : EACCES;
+  return Descriptor();
+}
+
+// ---- Streams to append -------------------------------------------------------------------------
+
+// All that the functions of such a stream get. It takes no memory: tools that search for lost
+// memory do not look into streams.
+struct Log {
+  int file;
+  u32 mark;  // of what was opened under that number
+};
+
+u32 mark_of(int file) {
+  struct stat status;
+  return fstat(file, &status) == 0 ? static_cast<u32>(status.st_ino * 31 + status.st_dev) : 0;
+}
+
+bool is_still_open(Log log) { return mark_of(log.file) == log.mark; }
+
+// Turns the signal for a file that has grown too large, which ends a process, into an error.
+class NoSizeSignal {
+ public:
+  NoSizeSignal() {
+    sigemptyset(&signal_);
+    sigaddset(&signal_, SIGXFSZ);
+    pthread_sigmask(SIG_BLOCK, &signal_, &before_);
+  }
+  ~NoSizeSignal() {
+    constexpr timespec kNow = {};
+    if (!sigismember(&before_, SIGXFSZ)) sigtimedwait(&signal_, nullptr, &kNow);
+    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+  }
+
+ private:
+  sigset_t signal_, before_;
+};
+
+ssize_t write_log(void* cookie, const char* bytes, std::size_t size) {
+  const Log log = std::bit_cast<Log>(cookie);
+  if (!is_still_open(log)) return 0;
+  const NoSizeSignal guard;
+  std::size_t done = 0;
+  for (ssize_t written; done < size; done += static_cast<std::size_t>(written)) {
+    written = write(log.file, bytes + done, size - done);
+    if (written <= 0) break;
+  }
+  return static_cast<ssize_t>(done);
+}
+
+int seek_log(void* cookie, off64_t* place, int origin) {
+  const Log log = std::bit_cast<Log>(cookie);
+  *place = is_still_open(log) ? lseek64(log.file, *place, origin) : -1;
+  return *place == -1 ? -1 : 0;
+}
+
+int close_log(void* cookie) {
+  const Log log = std::bit_cast<Log>(cookie);
+  return is_still_open(log) ? close_descriptor(log.file) : 0;
+}
+
+std::FILE* log_stream(Descriptor file) {
+  lseek(file.get(), 0, SEEK_END);  // for file_size before anything is written
+  const Log log = {file.get(), mark_of(file.get())};
+  std::FILE* const stream =
+      fopencookie(std::bit_cast<void*>(log), "a", {nullptr, write_log, seek_log, close_log});
+  if (stream != nullptr) file.release();
+  return stream;
+}
+
+std::FILE* open_found(const char* path, FoundFile kind) {
+  const bool is_private = kind == FoundFile::kSettings || kind == FoundFile::kOwnLog;
+  if (kind == FoundFile::kTables || kind == FoundFile::kSettings) {
+    Descriptor file = open_regular(path, O_RDONLY, 0, is_private);
+    std::FILE* const stream = file.get() != -1 ? fdopen(file.get(), "r") : nullptr;
+    if (stream != nullptr) file.release();
+    return stream;
+  }
+  Descriptor file =
+      open_regular(path, O_WRONLY | O_APPEND | O_CREAT, is_private ? 0600 : 0666, is_private);
+  return file.get() != -1 ? log_stream(std::move(file)) : nullptr;
+}
+
+}  // namespace
+
+FileId file_id(const char* path) {
+  struct stat status;
+  return stat(path, &status) == 0 ? FileId{status.st_dev, status.st_ino} : FileId{};
+}
+
+std::FILE* open_found_file(const char* path, FoundFile kind) try {
+  std::FILE* const stream = open_found(path, kind);
+  if (stream == nullptr) errno = runtime_error(errno);
+  return stream;
+} catch (const std::bad_alloc&) {
+  errno = ENOMEM;
+  return nullptr;
+}
+
+void empty_found_file(const char* path) {
+  const Descriptor file(open(path, O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  if (file.get() != -1 && ftruncate(file.get(), 0) != 0) return;  // it stays as it is
+}
+
+}  // namespace platform

@@ -1,0 +1,144 @@
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <fstream>
+
+#include "platform/files.h"
+#include "platform/sockets.h"
+#include "platform/test_folder.h"
+
+namespace posix_found_files_test {
+
+using enum platform::FoundFile;
+constexpr platform::FoundFile kAll[] = {kTables, kSettings, kLog, kOwnLog};
+
+struct FoundFiles : testing::Test {
+  static constexpr uid_t kStranger = 65534;
+
+  std::string place(const char* name) const { return folder.path / name; }
+  std::string text_of(const char* name) const {
+    std::ifstream file(folder.path / name);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  static int error_of(const std::string& path, platform::FoundFile kind) {
+    std::FILE* const file = platform::open_found_file(path.c_str(), kind);
+    if (file == nullptr) return errno;
+    std::fclose(file);
+    return 0;
+  }
+  static void append(std::FILE* file, const char* text, bool succeeds = true) {
+    std::fputs(text, file);
+    EXPECT_EQ(std::fflush(file) == 0, succeeds);
+  }
+
+  const TestFolder folder;
+};
+
+TEST_F(FoundFiles, NeverWaitsAndTakesRegularFilesOnly) {
+  ASSERT_EQ(mkfifo(place("pipe").c_str(), 0666), 0);
+  for (const auto kind : kAll) {
+    EXPECT_NE(error_of(place("pipe"), kind), 0);
+    EXPECT_NE(error_of("/dev/null", kind), 0);
+    EXPECT_EQ(error_of(folder.path, kind), EISDIR);
+  }
+  EXPECT_EQ(error_of(place("missing"), kTables), ENOENT);
+  EXPECT_EQ(error_of(place("missing"), kSettings), ENOENT);
+}
+
+TEST_F(FoundFiles, FollowsOwnLinks) {
+  std::filesystem::create_directory(folder.path / "logs");
+  std::filesystem::create_symlink("logs/shared", folder.path / "relative");
+  std::filesystem::create_symlink(folder.path / "relative", folder.path / "absolute");
+  std::filesystem::create_symlink("loop", folder.path / "loop");
+  std::FILE* const file = platform::open_found_file(place("absolute").c_str(), kLog);
+  ASSERT_NE(file, nullptr);
+  append(file, "text");
+  std::fclose(file);
+  EXPECT_EQ(text_of("logs/shared"), "text");
+  EXPECT_NE(error_of(place("loop"), kLog), 0);
+  platform::empty_found_file(place("absolute").c_str());
+  EXPECT_EQ(text_of("logs/shared"), "text");
+  platform::empty_found_file(place("logs/shared").c_str());
+  EXPECT_EQ(text_of("logs/shared"), "");
+}
+
+TEST_F(FoundFiles, WhatBelongsToOthers) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make files of another user";
+  std::ofstream(folder.path / "file") << "text";
+  ASSERT_EQ(chown(place("file").c_str(), kStranger, kStranger), 0);
+  std::ofstream(folder.path / "profile") << "precious";
+  std::filesystem::create_symlink("profile", folder.path / "link");
+  ASSERT_EQ(lchown(place("link").c_str(), kStranger, kStranger), 0);
+  for (const auto kind : kAll) {
+    const bool welcome = kind == kTables || kind == kLog;
+    EXPECT_EQ(error_of(place("file"), kind), welcome ? 0 : EPERM);
+    EXPECT_EQ(error_of(place("link"), kind), EPERM);
+  }
+}
+
+TEST_F(FoundFiles, WhatHoldsDataIsForItsUserAlone) {
+  umask(0);
+  for (const auto& [kind, mode] : {std::pair(kLog, 0666u), std::pair(kOwnLog, 0600u)}) {
+    ASSERT_EQ(error_of(place("new"), kind), 0);
+    struct stat status;
+    ASSERT_EQ(stat(place("new").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, mode);
+    std::filesystem::remove(folder.path / "new");
+  }
+}
+
+TEST_F(FoundFiles, ALogLeavesADescriptorAloneThatTheHostHasTakenOver) {
+  const int number = dup(0);  // the next free one
+  close(number);
+  std::FILE* const log = platform::open_found_file(place("log").c_str(), kLog);
+  append(log, "one");
+  EXPECT_EQ(platform::file_size(log), 3);
+  ASSERT_EQ(close(number), 0);
+  std::FILE* const host = std::fopen(place("host").c_str(), "w");
+  ASSERT_EQ(fileno(host), number);
+  append(log, "two", false);
+  std::fclose(log);
+  append(host, "data");
+  EXPECT_EQ(text_of("log"), "one");
+  EXPECT_EQ(text_of("host"), "data");
+  std::fclose(host);
+}
+
+TEST_F(FoundFiles, ALogBeyondTheUsersLimitIsNotWritten) {
+  std::FILE* const log = platform::open_found_file(place("log").c_str(), kLog);
+  const rlimit limit = {.rlim_cur = 5, .rlim_max = RLIM_INFINITY};
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
+  append(log, "1234567", false);
+  append(log, "89", false);
+  std::fclose(log);
+  EXPECT_EQ(text_of("log"), "12345");
+}
+
+TEST_F(FoundFiles, NothingTakesTheNumberOfAClosedStandardStream) {
+  std::ofstream(folder.path / "file") << "text";
+  i32 listener, caller, accepted;
+  platform::SocketAddress address = {.ipv4 = 0x0100007F}, peer;
+  const int old_input = dup(0);
+  close(0);
+  std::FILE* const named = platform::open_file(place("file").c_str(), "r");
+  std::FILE* const found = platform::open_found_file(place("file").c_str(), kTables);
+  int lowest = std::min(fileno(named), fileno(found));
+  for (i32* const socket : {&listener, &caller}) {
+    ASSERT_EQ(platform::socket_open(SI_AF_INET, SI_SOCK_STREAM, 0, socket), 0);
+    lowest = std::min(lowest, *socket);
+  }
+  ASSERT_EQ(platform::socket_bind(listener, address), 0);
+  ASSERT_EQ(platform::socket_listen(listener, 1), 0);
+  ASSERT_EQ(platform::socket_name(listener, &address), 0);
+  ASSERT_EQ(platform::socket_connect(caller, address), 0);
+  ASSERT_EQ(platform::socket_accept(listener, &peer, &accepted), 0);
+  EXPECT_GT(std::min(lowest, accepted), 2);
+  dup2(old_input, 0);
+  char text[5] = "";
+  EXPECT_STREQ(std::fgets(text, sizeof text, named), "text");
+}
+
+}  // namespace posix_found_files_test
