@@ -96,7 +96,7 @@ TEST_P(AnyOrder, AClientReceivesTheReplyOfItsOwnCall) {
   ASSERT_EQ(ZopCallU(connection, u"Z_ADD", importing, nullptr), ZOP_OK);
   expect(ZOP_FAILURE, {&kCalls, &kAnswers}, connection);
   while (ZopListenU(connection) == ZOP_RETRY) std::this_thread::sleep_for(1ms);
-  expect(ZOP_FAILURE, {&kCalls, &kAnswers}, connection);
+  expect(ZOP_FAILURE, {&kCalls, &kTakes, &kAnswers}, connection);
   EXPECT_EQ(ZopReceiveU(connection, exporting, nullptr, &exception), ZOP_OK);
   EXPECT_EQ(sum, 3);
   if (GetParam() == kRegistered) return;  // has ended the conversation
@@ -144,6 +144,28 @@ TEST_P(AnyOrder, AFunctionWithoutDataCallsBackAtOnce) {
       },
       nullptr);
   EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_OK) << last_error().message;
+}
+
+// Nobody would hear the call, and the next one of the unit must not pass for its reply.
+TEST_P(AnyOrder, AFunctionInAUnitCannotCallBackButAnswers) {
+  ZopInstallFunctionU(
+      u"Z_IN_UNIT",
+      [](ZOP_HANDLE unit) {
+        expect(ZOP_FAILURE, {&kReceives, &kTakes}, unit);
+        for (int i = 0; i < 2; ++i) {  // before and behind the data
+          EXPECT_EQ(call(unit), ZOP_FAILURE);
+          EXPECT_EQ(last_error().message, "The caller awaits no answer, and would not hear a call");
+          if (i == 0) {
+            EXPECT_EQ(ZopGetDataU(unit, nullptr, nullptr), ZOP_OK);
+          }
+        }
+        return ZopSendDataU(unit, nullptr, nullptr);
+      },
+      nullptr);
+  const ZOP_HANDLE connection = connect();
+  EXPECT_EQ(ZopIndirectCallExU(connection, u"Z_IN_UNIT", nullptr, nullptr, kTid), ZOP_OK)
+      << last_error().message;
+  EXPECT_EQ(ZopConfirmTransIDU(connection, kTid), ZOP_OK) << last_error().message;
 }
 
 TEST_P(AnyOrder, AClientThatServesACallBackAnswersIt) {
@@ -272,6 +294,63 @@ TEST_P(AnyOrder, ACallWhoseReplyAFunctionHasTakenWaitsNoLonger) {
   }
 }
 
+// It installs what is missing, or leaves the name to whoever asks next.
+TEST_P(AnyOrder, AFunctionForAnyNameMayInstallTheOneThatIsMissing) {
+  ZopInstallFunctionU(
+      ZOP_ANY_FUNCTION,
+      [](ZOP_HANDLE) { return ZopInstallFunctionU(u"Z_NEW", serve_add, nullptr); }, nullptr);
+  EXPECT_EQ(add(connect(), 1, 2, u"Z_NEW"), (Sum{ZOP_OK, 3}));
+}
+
+TEST_P(AnyOrder, AClientThatGivesACallBackUpRefusesIt) {
+  static Error heard;
+  ZopInstallFunctionU(
+      u"Z_BACK",
+      [](ZOP_HANDLE server) {
+        EXPECT_EQ(call(server, u"Z_UNKNOWN"), ZOP_SYS_EXCEPTION);
+        heard = last_error();
+        return ZOP_RC{ZOP_FAILURE};
+      },
+      nullptr);
+  for (const bool has_asked : {false, true}) {
+    const ZOP_HANDLE connection = connect();
+    EXPECT_EQ(call(connection, u"Z_BACK"), ZOP_CALL);
+    VEM_UC name[ZOP_NAME_UNITS];
+    if (has_asked) {
+      EXPECT_EQ(ZopGetNameU(connection, name), ZOP_OK);
+    }
+    EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_HARD), ZOP_CLOSED);
+    EXPECT_NE(call(connection), ZOP_OK);
+    site.last_server().await_end();
+    EXPECT_EQ(heard.message, "Function Z_UNKNOWN is not available");
+  }
+}
+
+// The first part of it has left, and the server waits for the rest.
+TEST_P(AnyOrder, ALargeCallThatIsBegunDoesNotHoldItsServerUp) {
+  const ZOP_HANDLE connection = connect();
+  Lines lines = random_lines(1000);
+  ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
+  append(table, lines);
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
+                        ZOP_TABLE_END};
+  static std::promise<void> served;
+  served = {};
+  ZopInstallFunctionU(
+      u"Z_LARGE",
+      [](ZOP_HANDLE server) {
+        const ZOP_RC rc = serve_mirror(server);
+        served.set_value();
+        return rc;
+      },
+      nullptr);
+  ASSERT_EQ(ZopCallU(connection, u"Z_LARGE", nullptr, tables), ZOP_OK);
+  EXPECT_EQ(served.get_future().wait_for(10s), std::future_status::ready);
+  EXPECT_EQ(ZopReceiveU(connection, nullptr, tables, nullptr), ZOP_OK);
+  EXPECT_EQ(lines_of(table), mirrored(lines));
+  ItDeleteU(table);
+}
+
 struct LateAnswer : Test {
   Site site;
 };
@@ -301,6 +380,48 @@ TEST_F(LateAnswer, MayComeFromAnotherThread) {
   });
   EXPECT_EQ(call(site.open(kRegistered), u"Z_LATER"), ZOP_OK);
   EXPECT_EQ(add(site.open(kRegistered), 1, 2), (Sum{ZOP_OK, 3}));
+}
+
+// It counts once it has been written, and until then the first thread leaves the connection alone.
+TEST_F(LateAnswer, MayBeWrittenWhileTheFirstThreadListens) {
+  static std::atomic<ZOP_HANDLE> waiting;
+  ZopUninstallFunctionU(u"Z_MIRROR");
+  ZopInstallFunctionU(
+      ZOP_ANY_FUNCTION,
+      [](ZOP_HANDLE server) {
+        waiting = server;
+        return ZOP_RC{ZOP_OK};
+      },
+      nullptr);
+  const ZOP_HANDLE server = accept(site.registration());
+  constexpr int kRounds = 20;
+  std::jthread helper([](const std::stop_token& stop) {
+    for (int i = 0; i < kRounds; ++i) {
+      while (waiting == 0 && !stop.stop_requested()) std::this_thread::yield();
+      if (waiting == 0) return;
+      const ZOP_HANDLE connection = waiting.exchange(0);
+      std::this_thread::sleep_for(1ms);
+      VEM_UC name[ZOP_NAME_UNITS];
+      EXPECT_EQ(ZopGetNameU(connection, name), ZOP_OK);
+      EXPECT_EQ(serve_mirror(connection), ZOP_OK);
+    }
+  });
+  std::jthread loop([server] {
+    for (int i = 0; i < kRounds; ++i) {
+      ZOP_RC rc;
+      while ((rc = ZopListenU(server)) == ZOP_RETRY) continue;
+      EXPECT_EQ(rc, ZOP_OK);
+      EXPECT_EQ(ZopDispatchU(server), ZOP_OK);
+    }
+    while (ZopListenU(server) == ZOP_RETRY) std::this_thread::sleep_for(1ms);
+  });
+  for (int i = 0; i < kRounds; ++i) {
+    const Lines sent = random_lines(i % 2 == 0 ? 3000 : 3);
+    Lines lines = sent;
+    EXPECT_EQ(mirror(site.open(kRegistered), &lines), ZOP_OK) << last_error().message;
+    EXPECT_EQ(lines, mirrored(sent));
+  }
+  site.shut_down();
 }
 
 }  // namespace calls_in_any_order_test

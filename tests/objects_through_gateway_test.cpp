@@ -56,6 +56,28 @@ TEST_P(ObjectsThroughGateway, AreCalledWithoutReplyBeforeAnAnswer) {
 INSTANTIATE_TEST_SUITE_P(Of, ObjectsThroughGateway,
                          testing::Values(Partner::kExclusive, Partner::kStarted));
 
+// They arrive in one message with the call behind them.
+TEST_F(ObjectsThroughGateway, AreCalledByServersThatListenBeforeEachCall) {
+  const ZOP_HANDLE server = remote::accept(site.registration());
+  site.add_server([server] {
+    remote::Ending ending;
+    for (ending.rc = ZOP_OK; ending.rc == ZOP_OK;) {
+      while ((ending.rc = ZopListenU(server)) == ZOP_RETRY) std::this_thread::yield();
+      if (ending.rc == ZOP_OK) ending.rc = ZopDispatchU(server);
+    }
+    return ending;
+  });
+  const ZOP_HANDLE connection = site.open(Partner::kRegistered);
+  ASSERT_EQ(remote::set_exclusive(connection), ZOP_OK);
+  void* const counter = create(connection);
+  for (int i = 0; i < 300; ++i) {
+    ASSERT_EQ(add(connection, counter, 1, REMOBJ_METHOD | REMOBJ_NO_REPLY).rc, ZOP_OK);
+  }
+  EXPECT_EQ(add(connection, counter, 1).total, 301);
+  ZopCloseU(connection);
+  site.shut_down();
+}
+
 TEST_F(ObjectsThroughGateway, AreNotLeftToTheNextCaller) {
   const Uuid id = {1};
   const ZOP_HANDLE former = site.connect(Partner::kRegistered);

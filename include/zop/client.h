@@ -151,7 +151,8 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  * Answers     ZOP_OK
  *             ZOP_EXCEPTION          the function has raised the exception *exception
  *             ZOP_CALL               the function calls back: serve that call (server.h), then go
- *                                    on waiting with ZopReceiveU
+ *                                    on waiting with ZopReceiveU. Before another call it must be
+ *                                    served, or else refused with ZopAbortU or ZopCancelU.
  *             ZOP_SYS_EXCEPTION      the partner, or the way to it, has failed
  *             ZOP_CLOSED             the connection has ended, now or before
  *             ZOP_INVALID_PARAMETER  a length does not fit its type, and nothing was sent; or a
@@ -185,8 +186,8 @@ ZOP_API void ZopCloseU(ZOP_HANDLE connection);
 /* ---- A call in two steps -------------------------------------------------------------------- */
 
 /* Makes a call and does not wait, unless more than 64 KB are on their way to a gateway that reads
- * nothing. It leaves when ZopReceiveU waits for its reply. To have several partners work at the
- * same time, let ZopListenU (server.h) follow each ZopCallU: that sends it.
+ * nothing. One of up to 16 KB may leave only when ZopReceiveU waits for its reply. To have several
+ * partners work at the same time, let ZopListenU (server.h) follow each ZopCallU: that sends it.
  * Takes       as ZopCallReceiveU.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CLOSED or ZOP_FAILURE.
  * Connection  closed after ZOP_FAILURE, unless the call was refused. */
@@ -220,8 +221,9 @@ ZOP_API ZOP_RC ZopReceiveExU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporti
 
 /* Breaks off the running call, if there is one. Success is ZOP_CANCELED, not ZOP_OK. The function
  * runs on to its end, and its answer is dropped. One that calls back waits there until the
- * connection ends. A protected connection ends. Within a function there is nothing to break off. It
- * waits for the gateway to confirm, without a time limit.
+ * connection ends; but when ZOP_CALL has told of that, the call back is refused, and the connection
+ * ends. So does a protected one. Within a function there is nothing to break off. It waits for the
+ * gateway to confirm, without a time limit.
  * Takes       a ZOP_CANCEL_.
  * Answers     ZOP_CANCELED; ZOP_CLOSED when the connection has ended, as asked for or not;
  *             ZOP_CALL_NOT_SUPPORTED when its transport cannot cancel, or a server calls back;

@@ -32,13 +32,14 @@
  *
  * Before it answers, a server may call its caller back on the same connection (client.h), and the
  * caller may do the same in turn: each side serves up to 64 calls inside one another. A function
- * whose call has brought values or tables must have received them before. What is said at the top
- * of client.h holds here too.
+ * whose call has brought values or tables must have received them before. In a transactional call
+ * nobody can be called back. What is said at the top of client.h holds here too.
  *
  * A function without results answers too, with ZopSendDataU(connection, NULL, NULL). It may leave
  * that to another thread, after its return: until then ZopListenU answers ZOP_RETRY. But when the
- * program turns to the next call first, or closes the connection, the call is aborted, and its
- * caller told that the function has not answered.
+ * program turns to the next call first, with ZopDispatchU or ZopWaitForRequestU, or closes the
+ * connection, the call is aborted, and its caller told that the function has not answered. So the
+ * other thread must not call back while this one listens.
  */
 #ifndef ZOP_SERVER_H
 #define ZOP_SERVER_H
@@ -59,7 +60,8 @@ typedef ZOP_RC (*ZOP_ONCALL)(ZOP_HANDLE connection);
  * documentation is not copied: it must stay as long as the function is installed.
  * Takes       a name of up to 30 characters, whose case counts. ZOP_ANY_FUNCTION gets the calls for
  *             which ZopDispatchU finds nothing else, and learns their names from ZopGetNameU, or
- *             from ZopGetLongNameU if they may be longer.
+ *             from ZopGetLongNameU if they may be longer. When it returns without asking, another
+ *             thread may ask and answer; or the function that it has installed gets the call.
  *             A text for partners that ask what this server offers, or NULL.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (the name) or ZOP_FAILURE (memory). */
 #define ZOP_ANY_FUNCTION u"%%USER_GLOBAL_SERVER"
@@ -166,7 +168,7 @@ ZOP_API void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text);
 ZOP_API ZOP_RC ZopListenU(ZOP_HANDLE connection);
 
 /* The same, but a registered server waits for a caller and its call. Any other connection answers
- * at once: pause before you ask again.
+ * at once: pause before you ask again. A call that a function has left unanswered is aborted.
  * Takes       seconds, or ZOP_WAIT_FOREVER. */
 enum { ZOP_WAIT_FOREVER = -1 };
 ZOP_API ZOP_RC ZopWaitForRequestU(ZOP_HANDLE connection, int32_t wait_seconds);
@@ -208,8 +210,9 @@ enum { ZOP_NAME_UNITS = 31 }; /* of a function's name with its terminator */
  * Takes       a buffer for the name. A call whose name does not fit is refused as that of an
  *             unknown function.
  * Answers     ZOP_OK; ZOP_CLOSED when the caller has gone; ZOP_CONVERSION, ZOP_INVALID_PROTOCOL,
- *             ZOP_FAILURE; or the failure of an installed function.
- * Connection  closed when no name could be read, and when it does not fit. */
+ *             ZOP_FAILURE; or the failure of an installed function. ZOP_FAILURE also on a client
+ *             whose reply has come instead, and can still be received.
+ * Connection  closed when no name could be read for another reason, and when it does not fit. */
 ZOP_API ZOP_RC ZopGetNameU(ZOP_HANDLE connection, VEM_UC name[ZOP_NAME_UNITS]);
 
 /* The same, but it returns after each call.

@@ -33,6 +33,11 @@ ZOP_RC run(ZOP_ONCALL handler, ZOP_HANDLE handle, const VEM_UC* name, bool trace
 }
 
 ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
+  ZopCntl& connection = *zop_get_cntl(handle);
+  if (connection.incoming.left) {  // the function for any name would get the same call for ever
+    zop_abort_unanswered(connection);
+    return ZOP_FAILURE;
+  }
   const ZOP_ONCALL handler = zop_find_handler(ZOP_ANY_FUNCTION, handle);
   if (handler == nullptr) {
     zop_refuse_unknown(handle, name);
@@ -43,10 +48,10 @@ ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
     zop_trace_printf(u">>>> [%u] Dispatch call to:%.*s via USER_GLOBAL_SERVER\n", handle,
                      ZOP_NAME_UNITS, name);
   }
-  const ConnectionRef ref = zop_connection_ref(handle);
+  const ConnectionRef ref = ConnectionRef::of(connection);
   const ZOP_RC rc = serve(handler, handle);
-  // A function that has not asked for the name would get the same call for ever.
-  if (ZopCntl* const connection = ref.get()) connection->incoming.put_back = false;
+  // It may have left all to another thread, or have installed what was missing.
+  if (ref.get() != nullptr) connection.incoming.left = zop_find_handler(name, handle) == nullptr;
   return rc;
 }
 

@@ -145,6 +145,14 @@ TEST_F(Dispatch, NeedsNoMemory) {
   EXPECT_FALSE(first.happened());
 }
 
+// As a program may that leaves its functions by longjmp, once they have answered.
+TEST_F(Dispatch, FunctionsThatHaveNeverReturnedDoNotCountForLaterCalls) {
+  block_of(server).calls.functions = kDeepestCall;
+  send(u"Z_TWICE");
+  EXPECT_EQ(ZopDispatchU(server), ZOP_OK);
+  EXPECT_EQ(receive(), ZOP_OK);
+}
+
 // The loop then closes the number once more, which must not be another connection's by now.
 TEST_F(Dispatch, AFunctionMayCloseItsOwnConnection) {
   static constexpr ZOP_ONCALL kFunctions[] = {

@@ -68,7 +68,7 @@ ZOP_RC insert(ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* im
               ZOP_TABLE* tables, const VEM_UC* queue, i32 counter, const VEM_UC* given_tid) {
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
   if (!zop_owner_check(handle)) return ZOP_NOT_OWNER;
-  if (const ZopCntl* const connection = zop_get_cntl(handle)) {
+  if (ZopCntl* const connection = zop_get_cntl(handle)) {
     if (const ZOP_RC rc = zop_allow(*connection, Use::kCall)) return rc;
   }
   TidText tid;

@@ -152,6 +152,16 @@ IoCode end_write(ZOP_HANDLE handle, IoCode result) {
   return result;
 }
 
+IoCode put_end_of_reply(ZopCallCtx* context) {
+  if (context->is_silent()) return ZOPIO_OK;
+  ZopCntl* const connection = zop_get_cntl(context->handle);
+  if (!connection) return no_connection(context->handle, u"ZopBackEnd");
+  if (const IoCode failure = put_changes_and_time(*context)) return failure;
+  if (const IoCode failure = put_issued_ticket(*connection)) return failure;
+  if (const IoCode failure = end_body(context, *connection)) return failure;
+  return end_write(context->handle, ox_zopput_end(context->handle));
+}
+
 }  // namespace
 
 IoCode ZopCallNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle, CallKind kind,
@@ -165,6 +175,7 @@ IoCode ZopCallNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle,
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return ZOPIO_ERROR_NOHANDLE;
   connection->calls.composing = true;
+  zop_note_values_read(*connection);
   if (kind != kCallQueued) ++connection->calls.awaited;
   zop_stx_set_prog_func(handle, function.data(), units_in(function), kOwnProgram.data(),
                         units_in(kOwnProgram));
@@ -189,8 +200,10 @@ IoCode ZopBackNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle,
   if (!context->is_silent()) ox_zopqueue(handle, kQueueSend);
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return no_connection(handle, u"ZopBackNew");
-  connection->incoming.silent = context->is_silent();
-  if (context->is_silent()) return ZOPIO_OK;
+  if (context->is_silent()) {
+    connection->incoming.silent = true;
+    return ZOPIO_OK;
+  }
 
   context->write_time = ox_zopstartwrite(handle, u"Back");
   if (connection->type == kTypeFrontEnd && connection->state.message_started) {
@@ -240,19 +253,10 @@ IoCode ZopCallEnd(ZopCallCtx* context) {
 }
 
 IoCode ZopBackEnd(ZopCallCtx* context) {
-  const ZOP_HANDLE handle = context->handle;
-  zop_note_answer(handle);
-  if (context->is_silent()) {
-    delta_call_answered(handle);
-    return ZOPIO_OK;
-  }
-  ZopCntl* connection = zop_get_cntl(handle);
-  if (!connection) return no_connection(handle, u"ZopBackEnd");
-  if (const IoCode failure = put_changes_and_time(*context)) return failure;
-  delta_call_answered(handle);
-  if (const IoCode failure = put_issued_ticket(*connection)) return failure;
-  if (const IoCode failure = end_body(context, *connection)) return failure;
-  return end_write(handle, ox_zopput_end(handle));
+  const IoCode result = put_end_of_reply(context);
+  delta_call_answered(context->handle);
+  zop_note_answer(context->handle);
+  return result;
 }
 
 IoCode zop_put_function_name(ZOP_HANDLE handle, const VEM_UC* name, u32 length) {

@@ -35,8 +35,7 @@ GetCode read_head(ZopCntl& connection) {
   call.name_length = static_cast<u32>(text.copy(call.name, text.size()));
   zop_forget_untold(connection);
   delta_call_arrived(connection.handle);
-  ++connection.calls.owed;
-  call.silent = call.next_begun = false;
+  zop_note_call(connection);
   call.allowed_length = IncomingCall::kNotAllowed;
   return ZOPGET_OK;
 }

@@ -5,6 +5,7 @@
 #include "call/call_names.h"
 #include "call/received_parameter_lookup.h"
 #include "call/table_deltas.h"
+#include "core/connection_buffer.h"
 #include "core/connection_ending.h"
 #include "core/last_error.h"
 #include "core/thread_block.h"
@@ -38,7 +39,19 @@ ZOP_RC check_arrays(const ZOP_PARAMETER* first, const ZOP_PARAMETER* second, ZOP
 
 // ---- Sending ------------------------------------------------------------------------------------
 
-ZOP_RC call(const Form& form, ZOP_HANDLE handle, const VEM_UC* function, const Arguments& with) {
+// The server of a call that has left in part waits for the end, and for its turn to answer. Until
+// then it could not serve the program's other connections.
+IoCode give_turn_to_server(ZOP_HANDLE handle) {
+  const ZopCntl& connection = *zop_get_cntl(handle);
+  if (connection.statistics.sent_bytes <= connection.io.size) return ZOPIO_OK;
+  const IoCode code = ox_zoplisten(handle);
+  return code == ZOPIO_NOTHING_ARRIVED || code == ZOPIO_NOT_SUPPORTED ? ZOPIO_OK : code;
+}
+
+enum class Then { kReturn, kReceive };
+
+ZOP_RC call(const Form& form, ZOP_HANDLE handle, const VEM_UC* function, const Arguments& with,
+            Then then = Then::kReturn) {
   const ApiEntry entry(handle, form.call, kRefuseBroken, nullptr, Use::kCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced && form.with_changing) {
@@ -56,8 +69,9 @@ ZOP_RC call(const Form& form, ZOP_HANDLE handle, const VEM_UC* function, const A
     return entry.answer(ZOP_INVALID_PARAMETER);
   }
 
-  const IoCode code = zop_call_body(handle, function, static_cast<u32>(TextView(function).size()),
-                                    with.importing, with.changing, with.tables, kCallOrdinary);
+  IoCode code = zop_call_body(handle, function, static_cast<u32>(TextView(function).size()),
+                              with.importing, with.changing, with.tables, kCallOrdinary);
+  if (code == ZOPIO_OK && then == Then::kReturn) code = give_turn_to_server(handle);
   if (code == ZOPIO_OK) return entry.answer(ZOP_OK);
   zop_close_after_failure(entry.ref);
   return entry.answer(form.with_changing ? zop_map_receive_rc(code) : ZOP_FAILURE);
@@ -108,7 +122,7 @@ ZOP_RC code_of(ReceiveResult result, const Form& form, const ApiEntry& entry) {
 ZOP_RC take_call_back(const ApiEntry& entry) {
   const ZOP_RC rc = zop_offer_call(entry.handle);
   if (rc == ZOP_NOT_FOUND) return ZOP_CALL;
-  const ZopCntl* const connection = entry.ref.get();
+  ZopCntl* const connection = entry.ref.get();
   if (rc == ZOP_OK) return connection ? zop_allow(*connection, Use::kReceiveReply) : ZOP_CLOSED;
   // Whether the partner has been answered is not known, and its reply must not pass for that of a
   // later call.
@@ -145,7 +159,7 @@ ZOP_RC call_and_receive(const Form& form, ZOP_HANDLE handle, const VEM_UC* funct
                         const Arguments& with) {
   const ApiEntry entry(handle, form.call_and_receive, kRefuseBroken, kNormalAfterReceive);
   if (entry.refusal) return entry.answer(entry.refusal);
-  if (const ZOP_RC rc = call(form, handle, function, with)) return entry.answer(rc);
+  if (const ZOP_RC rc = call(form, handle, function, with, Then::kReceive)) return entry.answer(rc);
   return entry.answer(receive(form, handle, with));
 }
 

@@ -26,6 +26,14 @@ ZOP_RC code_of_cancel(IoCode code) {
   return code == ZOPIO_NOT_SUPPORTED ? ZOP_CALL_NOT_SUPPORTED : zop_map_receive_rc(code);
 }
 
+// ZOP_CALL has told the program of a call back, which it gives up instead of serving that.
+bool leaves_call_back(const ZopCntl& connection) {
+  const Dialogue now = zop_dialogue(connection);
+  const bool is_serving = now == Dialogue::kHasNewCall || now == Dialogue::kServes;
+  return connection.role == kRoleClient && is_serving &&
+         (connection.incoming.put_back || connection.calls.functions == 0);
+}
+
 // Nobody else will receive it. It is read like any other, to learn which of the tables that both
 // sides keep have changed there, and must go whole the next time. Of a call back the rest goes with
 // the next write, and its function serves what follows.
@@ -82,6 +90,11 @@ ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type) {
   const ApiEntry entry(connection, u"ZopCancel");
   if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced) zop_trc_cancel(connection, static_cast<i32>(cancel_type));
+  if (leaves_call_back(*entry.connection)) {
+    const IncomingCall& call = entry.connection->incoming;
+    zop_refuse_unknown(connection, {call.name, call.name_length});
+    return entry.answer(ZOP_CLOSED);
+  }
   IoCode code = ox_zopcancel(connection, cancel_type);
   if (code == ZOPIO_REPLY_ARRIVED) {
     drop_reply(entry.ref);

@@ -153,7 +153,6 @@ struct LettingGo {
 DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return nullptr;
-  connection->incoming.unread = false;
   DeltaRegistry* registry = connection->delta.registry;
   if (!registry) return nullptr;
   const bool drops_call = std::exchange(registry->call_unread, false);

@@ -15,10 +15,8 @@ namespace {
 u64 hash_of(TextView name) { return std::hash<TextView>{}(name) | 1; }
 
 void change_call(ZOP_HANDLE handle, bool unread) {
-  ZopCntl* connection = zop_get_cntl(handle);
-  if (!connection) return;
-  connection->incoming.unread = unread;
-  DeltaRegistry* registry = connection->delta.registry;
+  const ZopCntl* connection = zop_get_cntl(handle);
+  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
   if (!registry) return;
   registry->call_unread = unread;
   const LockGuard guard(lock);
@@ -68,7 +66,7 @@ void delta_call_answered(ZOP_HANDLE handle) {
   if (!registry) return;
   const LockGuard guard(lock);
   const u32 caller = registry->caller;
-  if (connection->calls.owed == 0) registry->caller = 0;
+  if (connection->calls.owed <= 1) registry->caller = 0;
   if (caller == 0) return;
   for (auto& [id, object] : registry->objects) {
     if (std::exchange(object.is_lent, false)) claim(*object.head, caller);

@@ -72,8 +72,6 @@ IoCode write_exception(ZOP_HANDLE handle, TextView key, const ZOP_TABLE* tables)
   if (const IoCode code = put_empty(handle, kIdReply)) return code;
   zop_hand_tables_on(tables);
   if (const IoCode code = ox_zopplog(handle)) return code;
-  zop_note_answer(handle);
-  delta_call_answered(handle);
   if (const IoCode code = put_text(handle, kIdException, key)) return code;
   return ox_zopput_end(handle);
 }
@@ -124,6 +122,8 @@ IoCode zop_send_data_body(ZOP_HANDLE handle, const ZOP_PARAMETER* exporting, ZOP
 IoCode zop_raise_body(ZOP_HANDLE handle, const VEM_UC* key, ZOP_TABLE* tables) {
   zop_forget_name(handle);
   const IoCode code = write_exception(handle, text_or_empty(key), tables);
+  delta_call_answered(handle);
+  zop_note_answer(handle);
   zop_delete_made_tables(tables);
   return code;
 }

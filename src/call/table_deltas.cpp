@@ -171,7 +171,6 @@ bool delta_set_enabled(ZOP_HANDLE handle, bool suspend) {
   DeltaHead& delta = connection->delta;
   const bool before = delta.receiving_thread != 0;
   delta.receiving_thread = suspend ? this_thread() : 0;
-  if (suspend) connection->incoming.unread = false;
   if (DeltaRegistry* registry = delta.registry) {
     if (suspend) registry->call_unread = false;
     let_go(*registry);

@@ -135,7 +135,7 @@ bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 // lines.
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
 
-// Behind zop_note_answer.
+// Before zop_note_answer.
 void delta_call_answered(ZOP_HANDLE handle);
 
 // ---- Upkeep ------------------------------------------------------------------------------------

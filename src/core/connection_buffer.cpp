@@ -124,23 +124,27 @@ IoCode turn_to_reading(ZopCntl& connection) {
   return ZOPIO_OK;
 }
 
-// Lets receive(block, buffer, room, received) of the driver fill the buffer.
+// Lets receive(block, buffer, room, received) of the driver fill the buffer behind what is unread.
 template <class Receive>
 DriverOutcome receive_piece(ZopCntl& connection, Receive receive) {
   IoBuffer& io = connection.io;
+  const u32 kept = io.unread;
+  const u32 room = io.size - kept;
+  if (kept != 0) std::memmove(io.start, io.cursor, kept);
+  io.cursor = io.start;
   u32 received = 0;
   DriverOutcome outcome = zop_call_driver(connection, [&](auto&, ZopDriverBlock* block) {
-    return receive(block, io.start, io.size, &received);
+    return receive(block, io.start + kept, room, &received);
   });
   if (!outcome.connection) return outcome;
-  if (received > io.size) {
+  if (received > room) {
     received = 0;
     outcome.answer = 1;
   }
-  io.cursor = io.start;
-  io.unread = io.received = received;
+  io.received = received;
+  io.unread = kept + received;
   io.room = 0;
-  if (received != 0) io.later_piece = std::exchange(io.within_message, true);
+  if (received != 0) io.later_piece = std::exchange(io.within_message, true) || kept != 0;
   return outcome;
 }
 
@@ -161,7 +165,9 @@ IoCode take_read_failure(DriverOutcome outcome) {
 IoCode refill(ZopCntl& connection, const VEM_UC* operation) {
   const DriverOutcome outcome = receive_piece(connection, zop_driver(connection).read);
   const IoBuffer& io = connection.io;
-  if (outcome.connection) zop_trace_io(&connection, operation, io.start, io.received);
+  if (outcome.connection) {
+    zop_trace_io(&connection, operation, io.start + io.unread - io.received, io.received);
+  }
   if (!succeeded(outcome)) return take_read_failure(outcome);
   if (io.received == 0) {
     return zop_fail(connection, *zop_get_message() ? ZOPIO_ERROR_SYSERROR : ZOPIO_ERROR_NO_DATA);
@@ -227,6 +233,11 @@ IoCode connection_buffer::read_slowly(ZopCntl& connection, u8* target, u32 lengt
     if (length == 0) return ZOPIO_OK;
     if (const IoCode code = refill(connection, u"READ")) return code;
   }
+}
+
+IoCode zop_read_ahead(ZopCntl& connection) {
+  if (const IoCode code = turn_to_reading(connection)) return code;
+  return refill(connection, u"READ");
 }
 
 void zop_empty_buffer(ZopCntl& connection) {
@@ -295,7 +306,7 @@ IoCode ox_zopwaitreq(ZOP_HANDLE handle, i32 timeout) {
 IoCode ox_zoplisten_wait(ZOP_HANDLE handle) {
   const auto [connection, refusal] = zop_admit(zop_get_globals(), handle);
   if (!connection) return refusal;
-  if (connection->incoming.put_back) return ZOPIO_OK;
+  if (zop_has_name(*connection)) return ZOPIO_OK;
   if (!zop_awaits_input(*connection)) {
     const IoCode code = check_open(*connection);
     return code != ZOPIO_OK ? code : ZOPIO_NOTHING_ARRIVED;
@@ -304,8 +315,7 @@ IoCode ox_zoplisten_wait(ZOP_HANDLE handle) {
   const auto listen = zop_driver(*connection).listen;
   if (!listen) return ZOPIO_NOT_SUPPORTED;
   IoBuffer& io = connection->io;
-  // What the last listen has brought would be overwritten.
-  if (io.unread != 0 && io.unread == io.received) return ZOPIO_OK;
+  if (io.unread != 0) return ZOPIO_OK;
 
   ++connection->listen_count;
   // Nobody knows whether the rest of an unfinished message will come, or a new one.

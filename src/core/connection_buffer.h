@@ -141,6 +141,9 @@ inline IoCode zop_read(ZopCntl& connection, void* target, u32 length) {
   return ZOPIO_OK;
 }
 
+// Receives the next piece behind what is unread, which must leave room for it.
+IoCode zop_read_ahead(ZopCntl& connection);
+
 // The reader has met an end marker: the next piece begins a message.
 inline void zop_note_end_marker(ZopCntl& connection) { connection.io.within_message = false; }
 

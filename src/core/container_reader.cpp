@@ -107,6 +107,31 @@ GetCode Skip(ZOP_HANDLE handle, const ContainerHead* head) {
                     : skip_failure(handle, head->id());
 }
 
+IoCode zop_find_ahead(ZopCntl& connection, bool (*is_wanted)(u16 id), u16* id) {
+  const IoBuffer& io = connection.io;
+  const auto await = [&](u64 size) {
+    IoCode failure = ZOPIO_OK;
+    while (failure == ZOPIO_OK && io.unread < size) failure = zop_read_ahead(connection);
+    return failure;
+  };
+  *id = 0;
+  for (u64 at = 0; at + kLongHeadSize <= io.size;) {
+    if (const IoCode failure = await(at + kShortHeadSize)) return failure;
+    const u16 next = get16(io.cursor + at);
+    if (is_wanted(next)) {
+      *id = next;
+      break;
+    }
+    u64 size = kShortHeadSize + get16(io.cursor + at + 2);
+    if (size == kShortHeadSize + kLongLengthMark) {
+      if (const IoCode failure = await(at + kLongHeadSize)) return failure;
+      size = kLongHeadSize + u64{get32(io.cursor + at + kShortHeadSize)};
+    }
+    at += size + kTrailerSize;
+  }
+  return ZOPIO_OK;
+}
+
 GetCode zopget_read(ZOP_HANDLE handle, void* data, u32 length) {
   return ox_zopread(handle, data, length) == ZOPIO_OK ? ZOPGET_OK
                                                       : container_reader::data_failure();

@@ -30,6 +30,10 @@ GetCode EndCheck(ZOP_HANDLE handle, u32 id);
 // Drops the data behind that head and checks the trailer.
 GetCode Skip(ZOP_HANDLE handle, const ContainerHead* head);
 
+// Looks for the next container that is wanted, and leaves all to be read. is_wanted must want
+// kIdEnd, behind which nothing may ever come. The id is 0 when it lies too far ahead.
+IoCode zop_find_ahead(ZopCntl& connection, bool (*is_wanted)(u16 id), u16* id);
+
 // Reads data of the current container, or with null drops them.
 GetCode zopget_read(ZOP_HANDLE handle, void* data, u32 length);
 // Records a failed receive and answers its code.

@@ -272,10 +272,11 @@ struct UnitOfWork {
 struct IncomingCall {
   static constexpr u32 kNotAllowed = ~0u;
 
-  bool put_back;    // the next who asks for a name gets this one
-  bool unread;      // its values have not been asked for
-  bool silent;      // its caller awaits no answer
-  bool next_begun;  // the mark of another call has ended this one
+  SharedValue<bool> put_back;  // the next who asks for a name gets this one
+  SharedValue<bool> left;      // the function for any name has returned without asking for it
+  bool unread;                 // its values have not been asked for
+  bool silent;                 // its caller awaits no answer
+  bool next_begun;             // the mark of another call has ended this one
   u32 name_length;
   u32 allowed_length;  // of the name as the logon handler has seen it
   u32 told;            // which parts of its caller's identity the head has told
@@ -284,9 +285,9 @@ struct IncomingCall {
 
 // What is under way, as dialogue.h explains.
 struct OpenCalls {
-  u32 awaited;    // replies to this side's calls
-  u32 owed;       // answers to the partner's, from when their names have been read
-  u32 functions;  // installed ones at work on them, inside one another
+  u32 awaited;            // replies to this side's calls
+  SharedValue<u32> owed;  // answers to the partner's, from when their names have been read
+  u32 functions;          // installed ones at work on them, inside one another
   bool receiving;
   bool composing;
   bool awaits_confirmation;  // of a transaction

@@ -1,8 +1,7 @@
 #include "core/dialogue.h"
 
-#include "base/big_endian.h"
 #include "core/connection_table.h"
-#include "core/container_ids.h"
+#include "core/container_reader.h"
 #include "core/last_error.h"
 #include "core/thread_block.h"
 
@@ -10,6 +9,7 @@ namespace {
 
 constexpr const VEM_UC* kAllowed = nullptr;
 constexpr VEM_UC kOutstanding[] = u"The reply to an earlier call must be received first";
+constexpr VEM_UC kReplyIsHere[] = u"The reply to an earlier call is here, and must be received";
 constexpr VEM_UC kNoReply[] = u"No call awaits a reply";
 constexpr VEM_UC kNoCaller[] = u"No call is being served";
 constexpr VEM_UC kUnread[] = u"The values of the call that is being served must be received first";
@@ -39,20 +39,31 @@ bool is_partners_innermost(const ZopCntl& connection) {
                                         : calls.owed != 0 && calls.owed == calls.awaited;
 }
 
-// Whether values or tables are left of a call whose name has been read. They are, as far as can be
-// told, when the message goes on behind the piece that has arrived.
-bool brings_values(const IoBuffer& io) {
-  for (std::span<const u8> rest(io.cursor, io.unread); rest.size() >= kShortHeadSize;) {
-    const u16 id = get16(rest.data());
-    if (id == kIdEnd) return false;
-    const bool is_value = (id >= kIdParameterKind && id <= kIdTableReference) ||
-                          (id >= kIdXmlMark && id <= kIdXmlCompressed);
-    const u32 length = get16(&rest[2]);
-    const std::size_t size = kShortHeadSize + length + kTrailerSize;
-    if (is_value || length == kLongLengthMark || size > rest.size()) return true;
-    rest = rest.subspan(size);
+// ---- What only the partner's message can tell
+// ----------------------------------------------------
+
+bool is_value_or_end(u16 id) {
+  const bool is_value = (id >= kIdParameterKind && id <= kIdTableReference) ||
+                        (id >= kIdXmlMark && id <= kIdXmlCompressed);
+  return (is_value && id != kIdRequestedParameter) || id == kIdEnd;
+}
+
+bool is_call_or_reply(u16 id) {
+  return id == kIdCall || id == kIdReply || id == kIdEnd ||
+         (id >= kIdException && id <= kIdMessageNumber);
+}
+
+// What the table says may change with what comes next.
+IoCode look_ahead(ZopCntl& connection, Dialogue now, Use use, const VEM_UC** reason) {
+  u16 next;
+  if (now == Dialogue::kHasNewCall && use == Use::kCall) {
+    if (const IoCode failure = zop_find_ahead(connection, is_value_or_end, &next)) return failure;
+    if (next == kIdEnd) *reason = kAllowed;  // there is nothing to lose
+  } else if (now == Dialogue::kAwaitsReply && use == Use::kTakeCall) {
+    if (const IoCode failure = zop_find_ahead(connection, is_call_or_reply, &next)) return failure;
+    if (next != kIdCall && next != 0) *reason = kReplyIsHere;
   }
-  return true;
+  return ZOPIO_OK;
 }
 
 }  // namespace
@@ -63,27 +74,25 @@ Dialogue zop_dialogue(const ZopCntl& connection) {
   if (calls.receiving) return Dialogue::kReceives;
   if (calls.composing) return Dialogue::kComposes;
   if (is_partners_innermost(connection)) {
-    if (connection.incoming.unread) return Dialogue::kHasNewCall;
-    return connection.incoming.silent ? Dialogue::kServesSilent : Dialogue::kServes;
+    if (connection.incoming.silent) return Dialogue::kServesSilent;
+    return connection.incoming.unread ? Dialogue::kHasNewCall : Dialogue::kServes;
   }
   if (calls.awaited != 0) return Dialogue::kAwaitsReply;
   return connection.role == kRoleServer ? Dialogue::kAwaitsCall : Dialogue::kIdle;
 }
 
-const VEM_UC* zop_why_not(const ZopCntl& connection, Use use) {
-  Dialogue now = zop_dialogue(connection);
-  if (now == Dialogue::kHasNewCall) {
-    if (use == Use::kTakeCall && connection.incoming.put_back) return nullptr;
-    if (use == Use::kCall && !brings_values(connection.io)) now = Dialogue::kServes;
+ZOP_RC zop_allow(ZopCntl& connection, Use use) {
+  const Dialogue now = zop_dialogue(connection);
+  const VEM_UC* reason = kReasons[static_cast<u8>(now)][static_cast<u8>(use)];
+  if (const IoCode failure = look_ahead(connection, now, use, &reason)) {
+    const bool has_gone = failure == ZOPIO_ERROR_DEALLOCATED || failure == ZOPIO_ERROR_CANCELLED;
+    return has_gone ? ZOP_CLOSED : ZOP_FAILURE;
   }
-  const VEM_UC* const reason = kReasons[static_cast<u8>(now)][static_cast<u8>(use)];
-  return reason == kUnanswered && use == Use::kTakeCall && zop_owes_answer(connection) ? nullptr
-                                                                                       : reason;
-}
-
-ZOP_RC zop_allow(const ZopCntl& connection, Use use) {
-  const VEM_UC* const reason = zop_why_not(connection, use);
-  if (reason == nullptr) [[likely]]
+  if (reason == kUnanswered && use == Use::kTakeCall &&
+      (connection.incoming.put_back || zop_owes_answer(connection))) {
+    return ZOP_OK;
+  }
+  if (reason == kAllowed) [[likely]]
     return ZOP_OK;
   zop_clear_last_failure();
   zop_set_message_quiet(u"%s", reason);
@@ -91,21 +100,31 @@ ZOP_RC zop_allow(const ZopCntl& connection, Use use) {
 }
 
 bool zop_awaits_input(const ZopCntl& connection) {
-  switch (zop_dialogue(connection)) {
-    case Dialogue::kAwaitsReply:
-    case Dialogue::kAwaitsCall:
-      return true;
-    case Dialogue::kEnded:  // which a server hears, and a client in a call
-      return connection.role == kRoleServer || connection.calls.awaited != 0;
-    default:
-      return false;
+  if (zop_has_ended(connection)) {  // which a server hears, and a client in a call
+    return connection.role == kRoleServer || connection.calls.awaited != 0;
   }
+  // Asked first: whoever answers may be at work on all else.
+  if (is_partners_innermost(connection)) return false;
+  const Dialogue now = zop_dialogue(connection);
+  return now == Dialogue::kAwaitsReply || now == Dialogue::kAwaitsCall;
 }
 
 bool zop_owes_answer(const ZopCntl& connection) {
   return connection.role == kRoleServer && connection.calls.functions == 0 &&
-         !connection.incoming.put_back && is_partners_innermost(connection);
+         !connection.state.closed && !zop_has_name(connection) && is_partners_innermost(connection);
 }
+
+void zop_note_call(ZopCntl& connection) {
+  OpenCalls& calls = connection.calls;
+  if (calls.owed == 0) calls.functions = 0;  // others were left by longjmp
+  calls.owed = calls.owed + 1;
+  IncomingCall& call = connection.incoming;
+  call.left = call.next_begun = false;
+  call.unread = true;
+  call.silent = connection.type == kTypePlayback;
+}
+
+void zop_note_values_read(ZopCntl& connection) { connection.incoming.unread = false; }
 
 void zop_note_reply(ZOP_HANDLE handle) {
   ZopCntl* const connection = zop_get_cntl(handle);
@@ -114,7 +133,9 @@ void zop_note_reply(ZOP_HANDLE handle) {
 
 void zop_note_answer(ZOP_HANDLE handle) {
   ZopCntl* const connection = zop_get_cntl(handle);
-  if (connection != nullptr && connection->calls.owed != 0) --connection->calls.owed;
+  if (connection == nullptr || connection->calls.owed == 0) return;
+  zop_note_values_read(*connection);
+  connection->calls.owed = connection->calls.owed - 1;
 }
 
 void zop_await_confirmation(ZOP_HANDLE handle, bool awaited) {

@@ -35,18 +35,23 @@ enum class Use : u8 {
 };
 constexpr u32 kUses = 5;
 
-// Why not, or null.
-const VEM_UC* zop_why_not(const ZopCntl& connection, Use use);
-// ZOP_OK; or ZOP_FAILURE, with the reason as the thread's last error.
-ZOP_RC zop_allow(const ZopCntl& connection, Use use);
+// ZOP_OK; or ZOP_FAILURE, with the reason as the thread's last error. Where only the partner's
+// message can tell, it waits for that, and leaves it to be read. The connection may then be lost,
+// and freed: ZOP_CLOSED or ZOP_FAILURE.
+ZOP_RC zop_allow(ZopCntl& connection, Use use);
 
 // Whether something may arrive: a reply or a call. If not, to read would lose a call or wait for a
-// partner that has nothing to say.
+// partner that has nothing to say; and another thread may be writing the answer.
 bool zop_awaits_input(const ZopCntl& connection);
 
 // Whether the partner works on a call of this side, or has ended in one.
 inline bool zop_awaits_reply(const ZopCntl& connection) {
   return connection.calls.awaited != 0 && zop_awaits_input(connection);
+}
+
+// Whether the name of a call waits for the next who asks.
+inline bool zop_has_name(const ZopCntl& connection) {
+  return connection.incoming.put_back && !connection.incoming.left;
 }
 
 // A server whose last call nobody has answered, after the function that served it has returned.
@@ -73,7 +78,10 @@ class AmidMessage {
 };
 
 // ---- What has happened --------------------------------------------------------------------------
-void zop_note_reply(ZOP_HANDLE handle);  // or an exception in its place
+void zop_note_call(ZopCntl& connection);         // its name has been read
+void zop_note_values_read(ZopCntl& connection);  // or they are lost to a message of this side's
+void zop_note_reply(ZOP_HANDLE handle);          // or an exception in its place
+// The last that is done for an answer: another thread may wait for it to go on.
 void zop_note_answer(ZOP_HANDLE handle);
 
 // A server stays with a caller that has a transaction's id from it, until that is confirmed.

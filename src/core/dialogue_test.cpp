@@ -8,6 +8,19 @@ namespace dialogue_test {
 
 class DialogueTest : public ConnectionTest {
  protected:
+  static void has_arrived(ZopCntl& connection, const Bytes& bytes) {
+    IoBuffer& io = connection.io;
+    connection.state.reading = true;
+    io.cursor = io.start + io.size - bytes.size();
+    std::ranges::copy(bytes, io.cursor);
+    io.unread = static_cast<u32>(bytes.size());
+  }
+  static std::u16string reason() {
+    ZOP_ERROR_INFO_EX error;
+    zop_get_error_info_ex(&error, kReadLastError);
+    return error.message;
+  }
+
   ScriptedTransport transport;
 };
 
@@ -20,7 +33,7 @@ struct State {
   IncomingCall incoming = {};
 };
 
-std::string allowed_uses(const ZopCntl& connection) {
+std::string allowed_uses(ZopCntl& connection) {
   constexpr std::pair<Use, char> kLetters[] = {
       {Use::kCall, 'C'}, {Use::kReceiveReply, 'R'}, {Use::kTakeCall, 'T'}, {Use::kAnswer, 'A'}};
   std::string letters;
@@ -56,6 +69,7 @@ TEST_F(DialogueTest, TheInnermostCallDecidesWhatAProgramMayDo) {
       {kServes, kRoleServer, {.awaited = 1, .owed = 2, .functions = 2}, "CA"},
   };
   ZopCntl& connection = block_of(transport.open());
+  has_arrived(connection, container(kIdCall) + container(kIdParameterName));
   for (const State& state : states) {
     SCOPED_TRACE(&state - states);
     connection.role = state.role;
@@ -65,39 +79,62 @@ TEST_F(DialogueTest, TheInnermostCallDecidesWhatAProgramMayDo) {
     EXPECT_EQ(allowed_uses(connection), state.allowed);
   }
   connection.state.broken = true;
-  EXPECT_EQ(allowed_uses(connection), "CRTAL") << "the transport says why";
   connection.role = kRoleClient;
   connection.calls = {.awaited = 1};
-  connection.io.unread = 1;
   EXPECT_EQ(allowed_uses(connection), "RTL") << "the last reply is there";
   connection.io.unread = 0;
+  connection.role = kRoleServer;
+  EXPECT_EQ(allowed_uses(connection), "CRTAL") << "the transport says why";
 }
 
-TEST_F(DialogueTest, ACallBackWaitsForValuesThatAreStillToBeRead) {
-  const Bytes harmless = container(kIdParametersBegin) + container(kIdUuid, Bytes(16));
-  const std::pair<Bytes, ZOP_RC> cases[] = {
-      {harmless + container(kIdEnd), ZOP_OK},
-      {harmless + container(kIdParameterName, bytes_of(u"A")) + container(kIdEnd), ZOP_FAILURE},
-      {container(kIdTableName, bytes_of(u"T")) + container(kIdEnd), ZOP_FAILURE},
-      {container(kIdXmlDocument) + container(kIdEnd), ZOP_FAILURE},
-      {harmless, ZOP_FAILURE},  // nobody knows what the next piece brings
-      {Bytes(harmless.begin(), harmless.end() - 5), ZOP_FAILURE},
+// What a partner sends, in two pieces, and what this side may do before it has read any of that.
+struct Message {
+  Use use;
+  Bytes first, next;
+  ZOP_RC answer;
+};
+
+TEST_F(DialogueTest, TheMessageTellsWhatTheCallsDoNot) {
+  const Bytes harmless = container(kIdParametersBegin) + container(kIdUuid, Bytes(16)) +
+                         container(kIdRequestedParameter, bytes_of(u"A"));
+  const Bytes value = container(kIdParameterName, bytes_of(u"A"));
+  const Bytes end = container(kIdEnd);
+  const Bytes large = container(kIdClientId, Bytes(20'000));
+  const Message messages[] = {
+      {Use::kCall, harmless + end, {}, ZOP_OK},
+      {Use::kCall, harmless + value + end, {}, ZOP_FAILURE},
+      {Use::kCall, container(kIdTableName, bytes_of(u"T")) + end, {}, ZOP_FAILURE},
+      {Use::kCall, container(kIdXmlDocument) + end, {}, ZOP_FAILURE},
+      {Use::kCall, harmless, end, ZOP_OK},
+      {Use::kCall, harmless, value + end, ZOP_FAILURE},
+      {Use::kCall, Bytes(harmless.begin(), harmless.end() - 5),
+       Bytes(harmless.end() - 5, harmless.end()) + end, ZOP_OK},
+      {Use::kCall, Bytes(large.begin(), large.begin() + 100), {}, ZOP_FAILURE},
+      {Use::kTakeCall, {}, harmless + container(kIdCall), ZOP_OK},
+      {Use::kTakeCall, {}, harmless + container(kIdReply), ZOP_FAILURE},
+      {Use::kTakeCall, container(kIdErrorName), {}, ZOP_FAILURE},
   };
-  ZopCntl& connection = block_of(transport.open());
-  connection.role = kRoleServer;
-  connection.calls.owed = 1;
-  connection.incoming.unread = true;
-  const IoBuffer io = connection.io;
-  for (const auto& [rest, answer] : cases) {
-    SCOPED_TRACE(&rest - &cases[0].first);
-    connection.io.cursor = const_cast<u8*>(reinterpret_cast<const u8*>(rest.data()));
-    connection.io.unread = static_cast<u32>(rest.size());
-    EXPECT_EQ(zop_allow(connection, Use::kCall), answer);
+  for (const Message& message : messages) {
+    SCOPED_TRACE(&message - messages);
+    const auto& [use, first, next, answer] = message;
+    ZopCntl& connection = block_of(transport.open());
+    connection.calls = {.awaited = 1, .owed = use == Use::kCall};
+    connection.incoming.unread = use == Use::kCall;
+    has_arrived(connection, first);
+    if (!next.empty()) transport.serve(next);
+    EXPECT_EQ(zop_allow(connection, use), answer);
+    if (answer == ZOP_FAILURE) {
+      EXPECT_EQ(reason(), use == Use::kCall ? u"The values of the call that is being served must "
+                                              u"be received first"
+                                            : u"The reply to an earlier call is here, and must be "
+                                              u"received");
+    }
+    EXPECT_EQ(Bytes(connection.io.cursor, connection.io.cursor + connection.io.unread),
+              first + next);
   }
-  connection.io = io;
-  ZOP_ERROR_INFO_EX error;
-  zop_get_error_info_ex(&error, kReadLastError);
-  EXPECT_TRUE(TextView(error.message).starts_with(u"The values of the call")) ;
+  ZopCntl& lost = block_of(transport.open());
+  lost.calls.awaited = 1;
+  EXPECT_EQ(zop_allow(lost, Use::kTakeCall), ZOP_CLOSED);
 }
 
 }  // namespace dialogue_test

@@ -273,35 +273,36 @@ class TransportPair {
     return 0;
   }
 
-  // Both sides have the same size of buffer, so a piece always fits. A null buffer drops it.
-  static i32 receive(End& end, u8* buffer, u32* received, std::chrono::seconds patience) {
+  // What does not fit comes next. A null buffer drops it.
+  static i32 receive(End& end, u8* buffer, u32 room, u32* received, std::chrono::seconds patience) {
     std::unique_lock guard(mutex_);
     Direction& in = *end.in;
     if (!changed_.wait_for(guard, patience, [&] { return in.closed || !in.pieces.empty(); })) {
       return -1;
     }
     if (in.pieces.empty()) return fail(ZOPIO_ERROR_DEALLOCATED);
-    const MessagePiece& piece = in.pieces.front();
-    if (buffer) std::ranges::copy(piece.bytes, buffer);
-    *received = static_cast<u32>(piece.bytes.size());
-    end.within_message = !piece.last;
-    in.pieces.pop_front();
+    auto& [bytes, last] = in.pieces.front();
+    *received = static_cast<u32>(std::min<std::size_t>(room, bytes.size()));
+    if (buffer) std::copy_n(bytes.begin(), *received, buffer);
+    bytes.erase(bytes.begin(), bytes.begin() + *received);
+    end.within_message = !last || !bytes.empty();
+    if (bytes.empty()) in.pieces.pop_front();
     return 0;
   }
 
-  static i32 read(ZopDriverBlock* block, u8* buffer, u32, u32* received) {
-    return receive(end_of(block), buffer, received, kPatience) != 0;
+  static i32 read(ZopDriverBlock* block, u8* buffer, u32 room, u32* received) {
+    return receive(end_of(block), buffer, room, received, kPatience) != 0;
   }
 
-  static i32 listen(ZopDriverBlock* block, u8* buffer, u32, u32* received) {
+  static i32 listen(ZopDriverBlock* block, u8* buffer, u32 room, u32* received) {
     const i32 timeout = zop_drv_wait_timeout(block);
-    return receive(end_of(block), buffer, received,
+    return receive(end_of(block), buffer, room, received,
                    timeout < 0 ? kPatience : std::chrono::seconds(timeout));
   }
 
   static i32 drop_rest(ZopDriverBlock* block) {
     for (u32 dropped; end_of(block).within_message;) {
-      if (receive(end_of(block), nullptr, &dropped, kPatience) != 0) return 1;
+      if (receive(end_of(block), nullptr, UINT32_MAX, &dropped, kPatience) != 0) return 1;
     }
     return 0;
   }

@@ -56,7 +56,7 @@ ZOP_RC await_reply(ConnectionRef connection, RemObjRecvCtx& context) {
       if (rc != ZOP_NOT_FOUND) zop_close_after_failure(connection);
       return rc;
     }
-    const ZopCntl* const block = connection.get();
+    ZopCntl* const block = connection.get();
     if (const ZOP_RC rc = block ? zop_allow(*block, Use::kReceiveReply) : ZOP_OK) return rc;
   }
   // Or the reply would pass for that of a later call.
@@ -149,7 +149,7 @@ ZOP_RC remObjCallSend(RemObjCall* call, void* method_data, RemObjDescribe descri
 ZOP_RC remObjReceive(RemObjCall* call, void* method_data, RemObjDescribe describe,
                      RemObjDone done) {
   if (call == nullptr) return ZOP_INVALID_PARAMETER;
-  const ZopCntl* const connection = zop_get_cntl(call->context.handle);
+  ZopCntl* const connection = zop_get_cntl(call->context.handle);
   if (connection != nullptr && call->context.kind != kCallQueued) {
     if (const ZOP_RC rc = zop_allow(*connection, Use::kReceiveReply)) return rc;
   }
