@@ -339,6 +339,16 @@ TEST_F(UnitTest, KeepsItsIdWhenItsCallsReplayOrConfirmOthers) {
   EXPECT_EQ(executed, (std::set<std::u16string>{kOtherTid, kTid}));
 }
 
+TEST_F(UnitTest, IsStillTheLastOneWhenAnotherHasBeenConfirmed) {
+  connect();
+  EXPECT_EQ(send(kTid), ZOP_OK);
+  EXPECT_EQ(ZopConfirmTransIDU(client, kOtherTid), ZOP_OK);
+  TidText tid = {};
+  answer = [&](ZOP_HANDLE handle) { return ZopGetTransIDU(nullptr, tid), succeed(handle); };
+  EXPECT_EQ(call(u"Z_BOOK"), ZOP_OK);
+  EXPECT_EQ(TextView(tid), kTid);
+}
+
 TEST_F(UnitTest, CannotCarryAnother) {
   Unit inner, outer;
   inner.add(u"Z_BOOK", kOtherTid);
