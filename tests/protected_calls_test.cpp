@@ -264,11 +264,12 @@ TEST_F(ProtectedCalls, WhoeverAsksForProtectionSendsNothingInTheClear) {
 using Wishes = std::vector<std::pair<std::string, std::string>>;
 
 TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
-  const std::string names = "\nQAP_LIB=" + library + "\nQAP_PARTNERNAME=p:server\n";
+  const std::string names = "\nQAP_LIB=" + library + "\nQAP_PARTNERNAME=\"p:server\"\n";
   const std::string place = "\nTYPE=R\nPROGID=ORDERS\nGWHOST=127.0.0.1\nGWSERV=" + site.port + "\n";
   std::ofstream("vemzop.ini") << "DEST=CLEAR" << place << "DEST=SAFE" << place << "QAP_MODE=1"
                               << names << "DEST=SIGNED" << place << "QAP_QOP=2\nqap_mode=1" << names
-                              << "DEST=INDENTED" << place << " QAP_MODE=1" << names;
+                              << "DEST=INDENTED" << place << " QAP_MODE=1" << names << "DEST=COLON"
+                              << place << "QAP_MODE:1" << names;
   std::ofstream("sideinfo") << "DEST=SIDE\nLU=x\nTP=y\nqap_mode=1\n";
   std::ofstream("vemlogon.ini") << "[Description]\nItem1=Safe\n[System]\nItem1=3\n[Origin]\n"
                                    "Item1=USEREDIT_QAP\n[QAPName]\nItem1=p:other\n"
@@ -283,12 +284,14 @@ TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
               {"DEST=SAFE", "encrypted"},
               {"DEST=SAFE QAP_MODE=1 QAP_QOP=3", "encrypted"},
               {"DEST=SAFE QAP_QOP=2", "signed"},
+              {"DEST=SAFE " + protection(), "encrypted"},
               {"DEST=SIGNED QAP_MODE=1", "signed"},
               {"DEST=SIGNED QAP_MODE=1 QAP_QOP=3", "QAP_QOP"},
               {"DEST=SAFE QAP_MODE=1 QAP_LIB=other", "QAP_LIB"},
               {"DEST=SAFE QAP_MODE=0", "this destination is a protected one"},
               {"DEST=CLEAR " + protection(), "not a protected one"},
               {"DEST=INDENTED", "Keyword with other characters"},
+              {"DEST=COLON", "QAP_ keyword without '='"},
               {"TYPE=2 DEST=SIDE " + logon, "QAP required"},
               {"TYPE=2 DEST=SAFE QAP_MODE=0 " + logon, "this destination is a protected one"},
               {"VEMLOGON_ID=Safe " + logon, "Missing QAP_LIB"},
@@ -329,7 +332,9 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
                {by_name + "QAP_MODE=0", {{"QAP_MODE", "1"}}, "clear"},
                {by_name + options + "QAP_MODE=0", {}, "QAP_MODE"},
                {by_name + "\u200B" + options, {}, "invisible"},
+               {by_name + "\" -L" + library + "\"", {}, "begins with a blank"},
                {"-DSAFE", {}, "signed"},
+               {"-DSAFE", {{"QAP_MODE", "0"}}, "signed"},
                {"-DSAFE " + options + "-Q3", {}, "encrypted"},
                {"-DSAFE -Lother", {}, "QAP_LIB"},
                {"-DSAFE -Q", {}, "Missing -Q"},

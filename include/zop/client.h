@@ -108,10 +108,10 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
 
 /* The two ini files. In the working directory, they must belong to the own user or to root.
  * vemzop.ini lies there, unless $ZOP_INI names another file or its directory. A section goes from
- * its DEST line to the next. Lines that begin with a blank, * or / are comments; but an indented
- * QAP_ keyword, or one with other characters than letters, digits and _, makes the open fail. None
- * that counts may exceed 256 characters. With this section, a client opens "TYPE=E DEST=ADDER", and
- * a server registers with "-D ADDER":
+ * its DEST line to the next. Lines that begin with a blank, *, /, # or ; are comments. But the open
+ * fails when a QAP_ keyword is indented or lacks its =, or a keyword has other characters than
+ * letters, digits and _. None that counts may exceed 256 characters. With this section, a client
+ * opens "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
  *
  *     DEST=ADDER
  *     TYPE=R

@@ -16,7 +16,6 @@
 #include "core/gateway_services.h"
 #include "core/thread_block.h"
 #include "gateway/cpic_start_and_versions.h"
-#include "text/character_classes.h"
 
 namespace {
 
@@ -80,15 +79,10 @@ ZOP_HANDLE accept_fast_or_fallback(VEM_UC** argv) {
   return accept_by_arguments(const_cast<VEM_UC**>(all.data()));
 }
 
-// An invisible character would hide an option that asks for protection.
-bool begins_invisibly(const VEM_UC* argument) {
-  return kInvisible.find(argument[0]) != kInvisible.npos;
-}
-
 ZOP_HANDLE accept(VEM_UC** argv) try {
   const Arguments arguments = arguments_of(argv);
-  if (std::ranges::any_of(arguments, begins_invisibly)) {
-    zop_set_message(u"An argument begins with an invisible character");
+  if (std::ranges::any_of(arguments, hides_protection)) {
+    zop_set_message(u"An argument for protection begins with a blank or an invisible character");
     return 0;
   }
   if (leads_with(arguments, u"-F")) return accept_fast_or_fallback(argv);

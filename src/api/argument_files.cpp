@@ -6,9 +6,9 @@
 #include <new>
 #include <span>
 
+#include "api/protection_wish.h"
 #include "platform/files.h"
 #include "text/c_runtime_text16.h"
-#include "text/character_classes.h"
 #include "text/formatted_text.h"
 #include "text/record_texts.h"
 #include "text/utf8_streams.h"
@@ -51,12 +51,7 @@ bool starts_word(TextView line, std::size_t at) {
 
 bool asks_for_protection(TextView line) {
   for (std::size_t at = 0; at < line.size(); ++at) {
-    if (!starts_word(line, at)) continue;
-    const TextView word =
-        line.substr(std::min(line.find_first_not_of(kInvisible, at), line.size()));
-    for (const TextView option : {u"-L", u"-S", u"-Q", u"QAP_", u"qap_"}) {
-      if (word.starts_with(option)) return true;
-    }
+    if (starts_word(line, at) && begins_protection(line.substr(at))) return true;
   }
   return false;
 }

@@ -137,6 +137,8 @@ bool read_values(IniLines& lines, const VEM_UC* file, Section& section, VEMIsHan
       zop_log_pair(line, value, log, is_known);
       if (is_known && lines.is_cut()) return refuse_long_name(key->name);
       if (is_known) store(section, *key, value);
+    } else if (names_protection(line)) {
+      return fail_with(u"QAP_ keyword without '=' in '%s'", file);
     } else {
       zop_log_write(u"...", log, u" ");  // perhaps a password whose '=' is missing
     }

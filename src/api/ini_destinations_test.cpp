@@ -35,7 +35,7 @@ TEST_F(IniDestinations, NameThePartner) {
   write_file("vemmsg.ini", "SYS=ms\n");
   for (const auto& [lines, expected] :
        Cases{{"type=A\r|* ASHOST=x|/ \xE4 x=|ashost=App  || / SYSNR=1| SYSNR=1|\tSYSNR=2|  \xE4 x=|"
-              "sysnr =\t00 |other",
+              "#SYSNR=3|; see a=b|# \xE4|#QAP_MODE=1|sysnr =\t00 |other",
               "I host=App number=00 gateway=App service=vemgw00"},
              {kServer + kGateway, "I host=app number=05 gateway=gw service=33"},
              {kServer + "QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p|QAP_MYNAME=i|QAP_QOP=3",

@@ -10,13 +10,9 @@ namespace {
 bool is_blank(VEM_UC unit) { return unit == u' ' || unit == u'\t'; }
 
 // A wish for protection must not be overlooked: who reads the lines refuses it.
-bool asks_for_protection(const VEM_UC* line) {
-  while (is_blank(*line)) ++line;
-  return strncasecmpU16(line, u"QAP_", 4) == 0;
-}
-
 bool begins_comment(const VEM_UC* line) {
-  return *line == u'*' || *line == u'/' || (is_blank(*line) && !asks_for_protection(line));
+  return TextView(u"*/#;").find(*line) != TextView::npos ||
+         (is_blank(*line) && !names_protection(line));
 }
 
 // Whether there was more than blanks.
@@ -29,6 +25,11 @@ bool skip_rest_of_line(std::FILE* file) {
 }
 
 }  // namespace
+
+bool names_protection(const VEM_UC* line) {
+  while (is_blank(*line)) ++line;
+  return strncasecmpU16(line, u"QAP_", 4) == 0;
+}
 
 bool IniLines::open(const VEM_UC* path, bool is_named) {
   file_.reset(open_settingsU(path, is_named));

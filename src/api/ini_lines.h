@@ -1,12 +1,15 @@
 // ini_lines.h
 // Reads the lines that count in an ini file of UTF-8, behind its byte order mark: not the empty
-// ones, and not those that begin with '*', '/' or a blank. An indented "QAP_" counts nevertheless.
+// ones, and not those that begin with '*', '/', '#', ';' or a blank. An indented "QAP_" counts
+// nevertheless.
 #pragma once
 
 #include <cstdio>
 #include <memory>
 
 #include "platform/types.h"
+
+bool names_protection(const VEM_UC* line);  // whether it begins with "QAP_", behind any blanks
 
 class IniLines {
  public:

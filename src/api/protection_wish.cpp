@@ -1,6 +1,9 @@
 #include "api/protection_wish.h"
 
+#include <algorithm>
+
 #include "core/open_records.h"
+#include "text/character_classes.h"
 #include "text/system_names.h"
 
 namespace {
@@ -16,7 +19,10 @@ constexpr struct Part {
               {u"QAP_LIB", &ProtectionWish::library},
               {u"QAP_QOP", &ProtectionWish::quality}};
 
-TextView trimmed(TextView text) { return without_leading_blanks(without_trailing_blanks(text)); }
+// Some places keep the quotes around a name that holds blanks.
+TextView trimmed(TextView text) {
+  return without_quotes(without_leading_blanks(without_trailing_blanks(text)));
+}
 
 // Callers rely on: 0 leaves the quality open.
 TextView said(TextView text) {
@@ -27,6 +33,13 @@ TextView said(TextView text) {
 TextView quality_of_environment() {
   const TextView text = said(text_or_empty(environment_text(u"QAP_QOP")));
   return text == u"1" || text == u"2" || text == u"3" ? text : kUsualQuality;
+}
+
+TextView behind_unseen(TextView argument) {
+  const auto is_unseen = [](VEM_UC unit) {
+    return unit == u' ' || unit == u'\t' || kInvisible.find(unit) != kInvisible.npos;
+  };
+  return {std::ranges::find_if_not(argument, is_unseen), argument.end()};
 }
 
 }  // namespace
@@ -65,4 +78,14 @@ bool complete_wish(ProtectionWish& wish, const MissingNames& missing) {
     if ((wish.*text).size() > kLongestName) return refuse_long_name(keyword);
   }
   return true;
+}
+
+bool begins_protection(TextView argument) {
+  argument = behind_unseen(argument);
+  return std::ranges::any_of(std::initializer_list<TextView>{u"-S", u"-Q", u"-L", u"QAP_", u"qap_"},
+                             [&](TextView start) { return argument.starts_with(start); });
+}
+
+bool hides_protection(TextView argument) {
+  return behind_unseen(argument) != argument && begins_protection(argument);
 }

@@ -31,6 +31,11 @@ bool complete_wish(ProtectionWish& wish, const MissingNames& missing);
 
 inline bool asks_for_protection(const ProtectionWish& wish) { return wish.mode == u"1"; }
 
+// Whether an argument is -S, -Q, -L or a keyword of protection, behind any blanks and invisible
+// characters; and whether these would hide it.
+bool begins_protection(TextView argument);
+bool hides_protection(TextView argument);
+
 // Both, into the zeroed record of an open or a registration.
 template <class Record>
 bool take_protection(ProtectionWish wish, const ProtectionWish& other, const MissingNames& missing,

@@ -118,7 +118,10 @@ bool take_wish(Arguments arguments, ProtectionWish* wish) {
                         .own_name = value_of(arguments, u"QAP_MYNAME=")})) {
     return false;
   }
-  return !wish->mode.empty() || add_wish(*wish, {text_or_empty(environment_text(u"QAP_MODE"))});
+  if (!wish->mode.empty()) return true;
+  if (!add_wish(*wish, {text_or_empty(environment_text(u"QAP_MODE"))})) return false;
+  if (!asks_for_protection(*wish)) wish->mode = {};  // 0 leaves it open, as without the variable
+  return true;
 }
 
 const VEM_UC* take_option_value(Arguments arguments, std::size_t* index) {
