@@ -130,7 +130,9 @@ ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing
 /* Answers the call with its results. The answer may leave only when the server next waits: call
  * ZopListenU before any other work, and it leaves at once.
  * Takes       the values to send, and the tables of ZopGetDataU. One whose ithandle is 0 is not
- *             sent: to fill a table that the call did not bring, put in one of your own.
+ *             sent: to fill a table that the call did not bring, put in one of your own. But where
+ *             the call has brought one, copy your lines into that: a table that takes its place is
+ *             deleted in its stead.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CONVERSION, ZOP_CLOSED,
  *             ZOP_MEMORY_INSUFFICIENT or ZOP_FAILURE; the last also, with nothing sent, when no
  *             call is to be answered.
