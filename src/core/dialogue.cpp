@@ -39,8 +39,7 @@ bool is_partners_innermost(const ZopCntl& connection) {
                                         : calls.owed != 0 && calls.owed == calls.awaited;
 }
 
-// ---- What only the partner's message can tell
-// ----------------------------------------------------
+// ---- What only the partner's message can tell ---------------------------------------------------
 
 bool is_value_or_end(u16 id) {
   const bool is_value = (id >= kIdParameterKind && id <= kIdTableReference) ||
