@@ -252,6 +252,53 @@ TEST_F(RemoteCalls, ARegisteredProgramServesOneCallAConversation) {
   }
 }
 
+TEST_F(RemoteCalls, AConversationThatHasEndedWithAnExceptionIsClosedForTheNextCall) {
+  Site site;
+  const ZOP_HANDLE connection = site.connect(kRegistered);
+  ASSERT_EQ(add(connection, INT32_MAX, 1).rc, ZOP_EXCEPTION);
+  EXPECT_EQ(add(connection, 1, 2).rc, ZOP_CLOSED);
+}
+
+// Neither the one that is refused something, nor another that has ended with its reply.
+TEST_F(RemoteCalls, ToAskForARefusalEndsNoConnection) {
+  Site site;
+  const ZOP_HANDLE answered = site.connect(kRegistered);
+  const ZOP_HANDLE healthy = site.open(kApplicationServer);
+  int32_t number = 0;
+  const ZOP_PARAMETER too_short[] = {{u"A", 1, ZOPTYPE_INT, 3, &number}, ZOP_PARAM_END};
+  const std::pair<const char*, std::function<int32_t()>> refused[] = {
+      {"receive", [&] { return ZopReceiveU(healthy, nullptr, nullptr, nullptr); }},
+      {"get data", [&] { return ZopGetDataU(healthy, nullptr, nullptr); }},
+      {"wrong length", [&] { return ZopCallU(healthy, u"Z_ADD", too_short, nullptr); }},
+      {"call info",
+       [&] {
+         ZOP_CALL_INFO info;
+         return ZopGetCallInfoU(healthy, &info);
+       }},
+      {"id", [] { return ZopCreateLocalTransIDU(nullptr); }},
+      {"name",
+       [&] {
+         VEM_UC name[100];
+         return ZopQapPartnerNameU(healthy, name, 100);
+       }},
+      {"key",
+       [&] {
+         uint8_t key[100];
+         uint32_t length;
+         return ZopQapPartnerAclKeyU(healthy, key, sizeof key, &length);
+       }},
+  };
+  ASSERT_EQ(add(answered, 1, 2), (Sum{ZOP_OK, 3}));
+  for (const auto& [what, refuse] : refused) {
+    SCOPED_TRACE(what);
+    EXPECT_NE(refuse(), ZOP_OK);
+    last_error();
+    ZOP_ATTRIBUTES attributes;
+    ASSERT_EQ(ZopGetAttributesU(answered, &attributes), ZOP_OK);
+    ASSERT_EQ(add(healthy, 2, 3), (Sum{ZOP_OK, 5}));
+  }
+}
+
 TEST_F(RemoteCalls, ARegisteredProgramServesCallersOfBothDialectsInTurn) {
   Site site;
   site.register_server();

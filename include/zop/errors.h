@@ -15,7 +15,7 @@ enum { ZOP_KEY_UNITS = 33 }; /* of the key of an error or exception, with its te
 /* The groups of errors. The key of an error is the name of its group, except for an exception,
  * which has its own. */
 enum {
-  ZOP_ERROR_PROGRAM = 101,       /* the program asked for something that cannot be */
+  ZOP_ERROR_PROGRAM = 101,       /* the program asked for what cannot be: a wrong length, say */
   ZOP_ERROR_COMMUNICATION = 102, /* the way to the partner failed; but a connection that is lost
                                     while it awaits a reply counts as ZOP_ERROR_SYSTEM_FAILURE */
   ZOP_ERROR_LOGON_FAILURE = 103,
@@ -35,7 +35,7 @@ typedef struct {
   VEM_UC message[513];
 } ZOP_ERROR_INFO_EX;
 
-/* The older record. */
+/* The older record. After many failures its key or its message is empty. */
 typedef struct {
   VEM_UC key[ZOP_KEY_UNITS];
   VEM_UC status[128];
@@ -51,7 +51,7 @@ static_assert(sizeof(ZOP_ERROR_INFO_EX) == 1096 && sizeof(ZOP_ERROR_INFO) == 109
  * fit.
  * Takes       the record to fill, which gets a key and a message in any case.
  * Answers     0, or 1 when nothing is known.
- * Connection  the one that has failed is as after ZopCloseU. */
+ * Connection  the one that has failed is as after ZopCloseU; after a mere refusal it goes on. */
 ZOP_API int32_t ZopLastErrorExU(ZOP_ERROR_INFO_EX* error);
 
 /* The same in the older record. */

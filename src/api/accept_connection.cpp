@@ -175,6 +175,7 @@ ZOP_HANDLE ZopAcceptU(VEM_UC** argv) {
   zop_trace_step(u"-> ZopAccept\n");
   if (!zop_is_initialized()) ZopProcessAttach(argv);
   ZopInitU();
+  const CurrentConnection none(0);
   zop_forget_last_failure();
   const ZOP_HANDLE handle = ZopCheckVersionsOfUsedLibsU() == ZOP_OK ? accept(argv) : 0;
   zop_trace_step(u"<- ZopAccept\n");

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/control_block.h"
-#include "core/thread_block.h"
+#include "core/last_error.h"
 #include "text/formatted_text.h"
 #include "zop/errors.h"
 #include "zop/stream_files.h"
@@ -91,6 +91,7 @@ template <class... A>
 i32 zop_refuse_open(ZOP_ERROR_INFO_EX* error, Format<A...> format, A... arguments) {
   snprintfTruncU16(error->message, std::size(error->message), format, arguments...);
   zop_set_message(u"%s", error->message);
+  zop_set_error_group(error->group);
   return 1;
 }
 i32 zop_refuse_missing(ZOP_ERROR_INFO_EX* error, const VEM_UC* keyword);

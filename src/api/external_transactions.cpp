@@ -79,6 +79,7 @@ ZOP_RC check_and_call(const Step& step, ZOP_HANDLE handle, const Ids& ids,
 }
 
 ZOP_RC take(const Step& step, ZOP_HANDLE handle, const Ids& ids, ZOP_ERROR_INFO_EX* error) {
+  const CurrentConnection current(handle);
   const bool traced = zop_is_trace_on(handle);
   if (traced) zop_trace_printf(u"\n>>> %s [%u]...\n", step.api_name, handle);
   const ZOP_RC rc = check_and_call(step, handle, ids, error);

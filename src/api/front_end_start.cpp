@@ -227,7 +227,7 @@ void ZopGuiStartU(const VEM_UC* command_line, VEM_UC message[ZOP_GUI_MESSAGE_UNI
 ZOP_RC ZopGuiPrepareU(ZOP_HANDLE handle, int32_t mode, int32_t debug, int32_t use_gui,
                       const VEM_UC* remote_front_end, VEM_UC connect_string[ZOP_GUI_CONNECT_UNITS],
                       ZOP_ERROR_INFO_EX* error) {
-  platform::announce_thread();
+  const CurrentConnection current(handle);
   ZOP_TRACE(handle, u"\n>>> %s [%u] ...\n", kPrepare, handle);
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return refuse(handle, ZOP_INVALID_HANDLE, error, kNoSuchConnection);
@@ -256,6 +256,7 @@ ZOP_RC ZopGuiPrepareU(ZOP_HANDLE handle, int32_t mode, int32_t debug, int32_t us
 ZOP_RC ZopGuiReturnU(ZOP_HANDLE handle, const VEM_UC* message, const VEM_UC* connect_string,
                      ZOP_ERROR_INFO_EX* error) {
   static constexpr VEM_UC kName[] = u"ZopGuiReturn";
+  const CurrentConnection current(handle);
   const bool traced = zop_is_trace_on(handle);
   if (traced) zop_trace_printf(u"\n>>> %s [%u] ...\n", kName, handle);
   VEM_UC* exception = nullptr;

@@ -21,7 +21,7 @@ constexpr i64 kLongestPauseNs = 10 * kNanosecondsPerMs;
 // Programs ask in a loop, so "not yet" leaves no line in any file.
 template <class Listen>
 ZOP_RC look_for_input(ZOP_HANDLE handle, const VEM_UC* api_name, Listen listen) {
-  zop_get_globals();  // a thread is known before it looks at a block: an unloading then frees none
+  const CurrentConnection current(handle);
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
   const auto answer = [&](ZOP_RC rc) {
     return zop_trace_return(handle, api_name, rc, kNormalAfterWaiting, kAskIfTraced);

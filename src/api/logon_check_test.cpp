@@ -136,6 +136,29 @@ TEST_F(LogonCheck, TellsWhyItWasRefused) {
       "103 ZOP_ERROR_LOGON_FAILURE: See VEM table T100, message class 00, entry 152 for details");
 }
 
+TEST_F(LogonCheck, TellsTheSameWhenAskedLater) {
+  const auto expect_the_same = [&](const std::string& connect_string) {
+    SCOPED_TRACE(connect_string);
+    EXPECT_EQ(open(connect_string), 0u);
+    EXPECT_EQ(ZopOpenExU(text_from_utf8(connect_string).c_str(), nullptr), 0u);
+    ZOP_ERROR_INFO_EX later;
+    EXPECT_EQ(ZopLastErrorExU(&later), 0);
+    EXPECT_EQ(later.group, error.group);
+    EXPECT_EQ(shown(later.key) + ": " + shown(later.message),
+              shown(error.key) + ": " + shown(error.message));
+  };
+  expect_the_same("TYPE=X");
+  serve("ZOP_SYSTEM_INFO", raising("NOT_ALLOWED"));
+  expect_the_same(kSystem);
+  serve("ZOPPING", failing("Name or password is incorrect"));
+  expect_the_same(kSystem);
+  functions["ZOPPING"] = [&](auto&) {
+    transport.failures["read"] = ZOPIO_ERROR_SYSERROR;
+    return stand_in::Reply();
+  };
+  expect_the_same(kSystem);
+}
+
 TEST_F(LogonCheck, ChangesThePasswordFirst) {
   const ZOP_HANDLE handle = open(kSystem + "NEWPASS=better");
   ASSERT_EQ(called(), std::string("ZOP_PING ") + kChange + " ZOPPING");

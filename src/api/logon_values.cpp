@@ -65,7 +65,7 @@ void trace_client_id(ZOP_HANDLE handle, ZOP_RC rc, bool had_room, u32 copied) {
 }  // namespace
 
 ZOP_RC ZopGetTicketU(ZOP_HANDLE handle, VEM_UC* ticket) {
-  platform::announce_thread();
+  const CurrentConnection current(handle);
   static constexpr u32 kNormal[] = {ZOP_FAILURE, 0};
   ZOP_TRACE(handle, u"\n>>> %s [%u] ...\n", u"ZopGetTicket", handle);
   return zop_trace_return(handle, u"ZopGetTicket", hand_out_ticket(handle, ticket), kNormal,

@@ -46,6 +46,13 @@ i32 parse(const VEM_UC* text, ParsedOptions& parsed, ZOP_ERROR_INFO_EX* error, V
                                  &parsed.version3, error);
 }
 
+// An exception can be asked for again as it is.
+void leave_for_later(const ZOP_ERROR_INFO_EX& error) {
+  if (error.group == ZOP_ERROR_APPLICATION_EXCEPTION) return;
+  zop_set_message_quiet(u"%s", error.message);
+  zop_set_error_group(error.group);
+}
+
 // Unless it is asked for, the reason of a failed open stays the thread's last error.
 ZOP_HANDLE open_parsed(ParsedOptions& parsed, ZOP_ERROR_INFO_EX* error, bool is_asked_for,
                        VEMIsHandle* log) {
@@ -59,7 +66,7 @@ ZOP_HANDLE open_parsed(ParsedOptions& parsed, ZOP_ERROR_INFO_EX* error, bool is_
     ZOP_TRACE(handle, u"<<< ZopOpenEx succesfull \n\n");  // Callers rely on: this spelling.
     return handle;
   } else if (!is_asked_for) {
-    zop_set_message_quiet(u"%s", error->message);
+    leave_for_later(*error);
   }
   if (logged) zop_trace_puts(u"<<< ZopOpenEx failed \n\n");
   return 0;
@@ -84,6 +91,7 @@ ZOP_HANDLE open_gateway_destination(ZOP_OPTIONS options, const VEM_UC* host,
 
 ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string, ZOP_ERROR_INFO_EX* error) {
   ZopInitU();
+  const CurrentConnection none(0);
   zop_forget_last_failure();
   const bool is_asked_for = error != nullptr;
   ZOP_ERROR_INFO_EX unasked;

@@ -23,6 +23,7 @@
 #include "core/connection_options.h"
 #include "core/environment_cache.h"
 #include "core/io_trace.h"
+#include "core/last_error.h"
 #include "gateway/cpic_start_and_versions.h"
 #include "zop/settings.h"
 
@@ -92,12 +93,8 @@ class NewConnection {
     zop_set_gui_route({});
     ZopThreadGlobals* thread = zop_get_globals();
     if (!thread || !ref_.get()) return;
-    // What the closing may have to tell is not the reason.
-    const LastError reason = thread->last;
-    const auto message = std::to_array(thread->message);
+    const KeptFailure reason;
     ox_zopclose(ref_.handle, u"zop", __LINE__);
-    thread->last = reason;
-    std::ranges::copy(message, thread->message);
     thread->failed_open = ref_;
   }
 
@@ -107,14 +104,17 @@ class NewConnection {
 
 // Runs one open, so that the last error is about that alone.
 template <class Open>
-ZOP_HANDLE attempt(Open open) try {
+ZOP_HANDLE attempt(Open open) {
   ZopInitU();
+  const CurrentConnection none(0);
   zop_forget_last_failure();
-  return ZopCheckVersionsOfUsedLibsU() == ZOP_OK ? open() : 0;
-} catch (const std::bad_alloc&) {
-  zop_set_io_error(ZOPIO_ERROR_NOMEM, __LINE__);
-  zop_set_message_quiet(u"Unable to allocate needed memory");
-  return 0;
+  try {
+    return ZopCheckVersionsOfUsedLibsU() == ZOP_OK ? open() : 0;
+  } catch (const std::bad_alloc&) {
+    zop_set_io_error(ZOPIO_ERROR_NOMEM, __LINE__);
+    zop_set_message_quiet(u"Unable to allocate needed memory");
+    return 0;
+  }
 }
 
 // ---- From the options to the request -----------------------------------------------------------

@@ -66,6 +66,7 @@ ZOP_RC ship(ZOP_HANDLE handle, const VEM_UC* tid, ITAB_H state, ITAB_H data) {
 
 ZOP_RC insert(ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* importing,
               ZOP_TABLE* tables, const VEM_UC* queue, i32 counter, const VEM_UC* given_tid) {
+  const CurrentConnection current(handle);
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
   if (!zop_owner_check(handle)) return ZOP_NOT_OWNER;
   if (ZopCntl* const connection = zop_get_cntl(handle)) {

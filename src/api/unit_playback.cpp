@@ -273,6 +273,7 @@ ZOP_RC zop_playback_luw(ITAB_H data, u32 prefix_length, ZOP_HANDLE handle, u32 f
                         const PlaybackContext* context) {
   ZopThreadGlobals* const thread = zop_get_globals();
   if (thread == nullptr) return ZOP_MEMORY_INSUFFICIENT;
+  const CurrentConnection current_connection(handle);
   const ConnectionRef connection = zop_connection_ref(handle);
   const bool with_state = flags & ZOP_PLAYBACK_WITH_STATE;
   const bool checked = flags & ZOP_PLAYBACK_CHECK_TID;

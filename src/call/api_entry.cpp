@@ -30,16 +30,14 @@ bool is_owner(const ZopThreadGlobals* thread, ZOP_HANDLE handle, const ZopCntl* 
                    expected);
   zop_is_trace_on(handle) ? zop_trace_puts(text) : zop_error_file_printf(handle, text);
 
-  zop_clear_last_failure();
-  zop_set_message_quiet(u"The length of parameter %.*s is %u and must be %u", parameter.nlen,
-                        parameter.name, parameter.leng, expected);
+  zop_note_refusal(u"The length of parameter %.*s is %u and must be %u", parameter.nlen,
+                   parameter.name, parameter.leng, expected);
 }
 
 }  // namespace
 
 ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlags flags,
                             bool* traced, ZopCntl** connection) {
-  // A thread is known before it looks at a block: an unloading then frees none.
   const ZopThreadGlobals* const thread = zop_get_globals();
   *connection = nullptr;
   *traced = zop_is_trace_on(handle);
@@ -68,12 +66,12 @@ ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code) {
   ZopCntl* const connection = code == ZOP_CLOSED ? zop_get_cntl(handle) : nullptr;
   // What has ended a connection is still the reason.
   const LastError& last = thread->last;
-  const bool has_code = last.io_error != ZOPIO_OK || last.get_error != ZOPGET_OK;
-  if (connection != nullptr && has_code && last.error_serial == connection->serial) return code;
+  if (connection != nullptr && last.has_code() && last.failed == ConnectionRef::of(*connection)) {
+    return code;
+  }
 
   zop_clear_last_failure();
   if (connection != nullptr) {
-    zop_set_current(*thread, *connection);
     zop_set_io_error(ZOPIO_ERROR_SYSERROR, __LINE__);
     zop_set_message_quiet(u"The connection has ended");
   } else if (code == ZOP_INVALID_HANDLE) {

@@ -1,5 +1,6 @@
 // api_entry.h
-// What the exported functions that take a connection begin and end with.
+// What the exported functions that take a connection begin and end with. The few without it have a
+// CurrentConnection (connection_table.h) if they can fail with a reason.
 //
 //   const ApiEntry entry(handle, u"ZopSendData", Use::kAnswer);
 //   if (entry.refusal) return entry.answer(entry.refusal);
@@ -33,10 +34,15 @@ inline constexpr u32 kNormalAfterReceive[] = {ZOP_CALL, ZOP_EXCEPTION, ZOP_CLOSE
 inline constexpr u32 kNormalAfterWaiting[] = {ZOP_SYSTEM_CALLED, ZOP_CLOSED, 0};
 
 class ApiEntry {
+  const CurrentConnection current_;
+
  public:
   ApiEntry(ZOP_HANDLE connection_handle, const VEM_UC* api_name, EntryFlags flags = kAcceptBroken,
            const u32* normal_codes = nullptr, Use use = Use::kAny)
-      : handle(connection_handle), name(api_name), normal_codes_(normal_codes) {
+      : current_(connection_handle),
+        handle(connection_handle),
+        name(api_name),
+        normal_codes_(normal_codes) {
     refusal = zop_api_check_handle(handle, name, flags, &traced, &connection);
     if (connection == nullptr) return;
     ref = ConnectionRef::of(*connection);
@@ -46,6 +52,7 @@ class ApiEntry {
       : ApiEntry(connection_handle, api_name, kAcceptBroken, nullptr, use) {}
 
   ZOP_RC answer(ZOP_RC code) const {
+    if (code != ZOP_OK) zop_name_failed(ref);
     return zop_trace_return(handle, name, code, normal_codes_, traced);
   }
 

@@ -62,7 +62,7 @@ ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
 }  // namespace
 
 void ZopCloseU(ZOP_HANDLE connection) {
-  platform::announce_thread();
+  const CurrentConnection current(connection);
   if (zop_is_trace_on(connection)) zop_trc_close(connection);
   try {
     zop_leave_last_call(connection);
@@ -79,7 +79,7 @@ void ZopCloseU(ZOP_HANDLE connection) {
 }
 
 void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {
-  platform::announce_thread();
+  const CurrentConnection current(connection);
   const bool traced = zop_is_trace_on(connection);
   if (traced) zop_trc_abort(connection, text);
   zopAbort_ex(connection, text, kModule, __LINE__);

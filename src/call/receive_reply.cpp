@@ -202,9 +202,10 @@ GetCode zop_read_error_info(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, 
 
 ReceiveResult rcv_exception(ZOP_HANDLE handle, ZopRecvDesc* descriptor, ZopErrorCallback on_error) {
   if (on_error && on_error(descriptor) == 0) {
-    // A registered program ends the conversation with its reply, and nothing is left to skip.
-    const ZopCntl* connection = connection_of(handle, *descriptor);
-    if (connection && !connection->state.broken) ox_zopflush(handle);
+    // A registered program ends the conversation with its reply, and only the rest of that is left.
+    if (const ZopCntl* connection = connection_of(handle, *descriptor)) {
+      connection->state.broken ? zop_reset_output(handle) : ox_zopflush(handle);
+    }
     if (connection_of(handle, *descriptor)) ox_zopendread(handle);
     zop_clear_last_error();  // the exception is what has failed, however the connection fares
     return RCV_EXCEPTION;

@@ -9,6 +9,7 @@
 #include "call/table_deltas.h"
 #include "core/connection_errors.h"
 #include "core/container_writer.h"
+#include "core/last_error.h"
 #include "core/output_queue.h"
 #include "core/thread_block.h"
 #include "core/transaction_log.h"
@@ -40,7 +41,7 @@ ReceiveResult receive_data(ZOP_HANDLE handle, ZopFindCtx& places) {
 // Else both sides would wait for each other.
 ZOP_RC refuse_second_receive(const ZopCntl& connection) {
   if (connection.incoming.unread) return ZOP_OK;
-  zop_set_message(u"No call has values that are still to be received");
+  zop_note_refusal(u"No call has values that are still to be received");
   return ZOP_FAILURE;
 }
 

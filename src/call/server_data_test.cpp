@@ -331,6 +331,23 @@ TEST_F(Serving, TheCallbacksTablesThatDoNotComeAreLeftAlone) {
   EXPECT_EQ(ZopSendDataU(server, nullptr, tables), ZOP_OK);
 }
 
+TEST_F(Serving, AConnectionThatTheCallbackUsesDoesNotPayForAValueThatDoesNotFit) {
+  const ZOP_HANDLE other = partner.open();
+  take(call_of(u"F", value(u"X", {1, 2, 3})));
+  i32 x = 0;
+  ZOP_PARAMETER place = ZOP_PARAM(u"X", ZOPTYPE_INT, x);
+  const auto callback = [&](TextView, ZOP_PARAMETER** parameter, auto) -> i32 {
+    EXPECT_EQ(ZopCallU(other, u"G", nullptr, nullptr), ZOP_OK);
+    *parameter = &place;
+    return ZOP_TAKE_PARAMETER;
+  };
+  EXPECT_NE(get_data_with(server, callback), ZOP_OK);
+  ZOP_ERROR_INFO_EX error;
+  EXPECT_EQ(ZopLastErrorExU(&error), 0);
+  EXPECT_NE(zop_get_cntl(other), nullptr);
+  EXPECT_EQ(zop_get_cntl(server), nullptr);
+}
+
 TEST_F(Serving, AFrontEndInstallsTheStructureThatThePartnerDescribes) {
   ASSERT_EQ(ox_drvstate(&connection().driver, kEventTypeInformation), 0);
   take(call_of(u"F", container(kIdStructureDescription, {2, ZOPTYPE_CHAR, 4, ZOPTYPE_INT, 4}) +

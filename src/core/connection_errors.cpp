@@ -54,35 +54,36 @@ void store_error_state(ZopCntl& connection, IoCode state, u32 line) {
   TRACE(2, u"ZOP> SetErrorState %d (line: %d)\n", state, line);
 }
 
-}  // namespace
-
-IoCode zop_set_io_error(IoCode code, u32 line) {
-  ZopThreadGlobals* thread = zop_get_globals();
-  if (!thread) return ZOPIO_ERROR_NOMEM;
-  thread->last.error_serial = thread->last.current_serial;
-  thread->last.io_error = code;
-  thread->last.io_error_line = line;
-  return ZOPIO_OK;
-}
-
-IoCode zop_report_io_error(IoCode code, const VEM_UC* module, u32 line) {
-  zop_set_io_error(code, line);
+IoCode print(IoCode code, const VEM_UC* module, u32 line) {
   zop_error_printf(0, u"Error ZOPIO_ERROR_%s in %s : %d\n", name_of(code), module, line);
   zop_print_last_error();
   return code;
 }
 
+}  // namespace
+
+IoCode zop_set_io_error(IoCode code, u32 line) {
+  ZopThreadGlobals* thread = zop_get_globals();
+  if (!thread) return ZOPIO_ERROR_NOMEM;
+  LastError& last = zop_failure_record(*thread);
+  last.io_error = code;
+  last.io_error_line = line;
+  return ZOPIO_OK;
+}
+
+IoCode zop_report_io_error(IoCode code, const VEM_UC* module, u32 line) {
+  zop_set_io_error(code, line);
+  return print(code, module, line);
+}
+
 void zop_note_bad_handle(ZOP_HANDLE handle, u32 line) {
-  if (ZopThreadGlobals* thread = zop_get_globals()) {
-    thread->last.current_handle = handle;
-    thread->last.current_serial = 0;
-  }
+  const CurrentConnection none(handle);
   zop_set_io_error(ZOPIO_ERROR_NOHANDLE, line);
 }
 
 IoCode zop_report_bad_handle(ZOP_HANDLE handle, u32 line) {
   zop_note_bad_handle(handle, line);
-  return zop_report_io_error(ZOPIO_ERROR_NOHANDLE, u"oxzopio", line);
+  return print(ZOPIO_ERROR_NOHANDLE, u"oxzopio", line);
 }
 
 IoCode zop_fail(ZopCntl& connection, IoCode code, u32 line) {
@@ -105,7 +106,7 @@ IoCode CheckErrorState(ZOP_HANDLE handle, u32 line) {
 
 void zop_print_last_error() {
   const ZopThreadGlobals* thread = zop_get_globals();
-  const ZopCntl* connection = thread ? zop_current_connection(thread->last).get() : nullptr;
+  const ZopCntl* connection = thread ? thread->last.failed.get() : nullptr;
   if (!connection || !connection->traced) return;
   ZOP_ERROR_INFO_EX info;
   if (zop_get_error_info_ex(&info, kReadLastError) != 0) {
@@ -131,7 +132,7 @@ void zop_trace_text(ZOP_HANDLE, const VEM_UC* text) { zop_trace_puts(text); }
 
 ZOP_HANDLE ZopGetLastErrorHandle() {
   const ZopThreadGlobals* thread = zop_get_globals();
-  const ZOP_HANDLE handle = thread && zop_handle_table_ready() ? thread->last.current_handle : 0;
+  const ZOP_HANDLE handle = thread && zop_handle_table_ready() ? thread->last.failed.handle : 0;
   TRACE(2, u"ZOP:> ZopGetLastErrorHandle (handle: %d)\n", handle);
   return handle;
 }

@@ -41,5 +41,5 @@ void zop_trace_error_line_msg(const VEM_UC* text, u32 line);
 // A finished text about a connection into the thread's trace; 0 stands for the current one.
 void zop_trace_text(ZOP_HANDLE handle, const VEM_UC* text);
 
-// The connection that the thread worked on last, or 0.
+// That of the thread's last failure, or 0.
 ZOP_HANDLE ZopGetLastErrorHandle();

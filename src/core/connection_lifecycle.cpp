@@ -14,6 +14,7 @@
 #include "core/freed_handles.h"
 #include "core/hooks.h"
 #include "core/io_trace.h"
+#include "core/last_error.h"
 #include "core/output_queue.h"
 #include "core/settings.h"
 #include "core/statistics_trace.h"
@@ -156,34 +157,11 @@ void detach_deltas(ZOP_HANDLE handle) {
   if (zop_hooks.detach_deltas) zop_hooks.detach_deltas(handle);
 }
 
-// A handler that opens or uses another connection must not cover the failure that ends this one.
-class KeptFailure {
- public:
-  KeptFailure() {
-    const ZopThreadGlobals* thread = thread_block::current;
-    if (!thread) return;
-    last_ = thread->last;
-    set_text(message_, text_of(thread->message));
-  }
-  ~KeptFailure() {
-    ZopThreadGlobals* thread = thread_block::current;
-    if (!thread || (last_.io_error == ZOPIO_OK && last_.get_error == ZOPGET_OK)) return;
-    thread->last = last_;
-    set_text(thread->message, text_of(message_));
-  }
-  KeptFailure(const KeptFailure&) = delete;
-  KeptFailure& operator=(const KeptFailure&) = delete;
-
- private:
-  LastError last_ = {};
-  decltype(ZopThreadGlobals::message) message_ = {};
-};
-
 void call_attached(ZopCntl& connection, ZOP_ON_HANDLE& slot, const VEM_UC* name) {
   const ZOP_ON_HANDLE handler = std::exchange(slot, nullptr);
   if (!handler) return;
   ZOP_TRACE(connection, u"Call registered %s handler for handle %d", name, connection.handle);
-  const KeptFailure kept;
+  const KeptFailure reason;  // for which the connection ends
   handler(connection.handle, 0, connection.attached.context);
 }
 

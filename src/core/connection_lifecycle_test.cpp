@@ -73,7 +73,7 @@ TEST_F(ConnectionLifecycle, WhyOpensFail) {
   transport.failures["open"] = ZOPIO_OK;
   EXPECT_EQ(transport.open(), 0u);
   EXPECT_EQ(last_error().io_error, ZOPIO_ERROR_SYSERROR);
-  EXPECT_TRUE(zop_get_cntl(last_error().current_handle)->state.closed);
+  EXPECT_TRUE(last_error().failed.get()->state.closed);
 
   ScriptedTransport without_buffer(0);
   EXPECT_EQ(without_buffer.open(), 0u);

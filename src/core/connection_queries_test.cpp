@@ -15,7 +15,7 @@ TEST_F(ConnectionQueries, SearchesFindOpenClientsAndFreeBrokenOnes) {
   const u32 other_group = 1;
   EXPECT_EQ(zop_find_by_driver_info(kTypeGateway, {'1', '2', '3', '4', '5', '6', '7', '8'}),
             server);
-  EXPECT_EQ(last_error().current_handle, server);
+  EXPECT_EQ(zop_get_globals()->current.handle, server);
   EXPECT_EQ(zop_find_by_driver_info(kTypeGateway, {'1'}), 0u);
   EXPECT_EQ(zop_count_open_handles(u"PARTNER", 7, nullptr), 3u);
   EXPECT_EQ(zop_count_open_handles(u"PART", 4, nullptr), 0u);

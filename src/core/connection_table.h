@@ -7,7 +7,7 @@
 #include <atomic>
 
 #include "core/control_block.h"
-#include "core/thread_globals.h"
+#include "core/thread_block.h"
 
 namespace connection_table {
 
@@ -68,20 +68,43 @@ bool zop_owner_check(ZOP_HANDLE handle);
 ZopCntl* zop_get_usable_cntl(ZOP_HANDLE handle);
 inline bool zop_handle_unusable(ZOP_HANDLE handle) { return !zop_get_usable_cntl(handle); }
 
-// The thread's next error is about this connection. Nothing else may write last.current_handle.
+// ---- Whose failure ---------------------------------------------------------------------------
+// What fails next in this thread is that connection's failure.
 inline void zop_set_current(ZopThreadGlobals& thread, const ZopCntl& connection) {
-  thread.last.current_handle = connection.handle;
-  thread.last.current_serial = connection.serial;
+  thread.current = ConnectionRef::of(connection);
 }
 inline void zop_set_current(ZopThreadGlobals& thread, ZOP_HANDLE handle) {
   const ZopCntl* connection = zop_get_cntl(handle);
-  thread.last.current_handle = handle;
-  thread.last.current_serial = connection ? connection->serial.get() : 0;  // 0 is nobody's
+  thread.current = {handle, connection ? connection->serial.get() : 0};
 }
 
-inline ConnectionRef zop_current_connection(const LastError& last) {
-  return {last.current_handle, last.current_serial};
+// A failure that nothing has been recorded of is the connection's too, as an exception is.
+inline void zop_name_failed(ConnectionRef connection) {
+  ZopThreadGlobals* const thread = thread_block::current;
+  if (thread && thread->last.failed == ConnectionRef{}) thread->last.failed = connection;
 }
+
+// Every exported function that works on a connection begins with one (ApiEntry has it), and those
+// that make one begin with one for handle 0. They may be called from a callback amid the work on
+// another connection, which at the end is the current one again.
+class CurrentConnection {
+ public:
+  explicit CurrentConnection(ZOP_HANDLE handle) {
+    // A thread is known before it looks at a block: an unloading then frees none.
+    ZopThreadGlobals* const thread = zop_get_globals();
+    if (!thread) return;
+    earlier_ = thread->current;
+    zop_set_current(*thread, handle);
+  }
+  ~CurrentConnection() {
+    if (ZopThreadGlobals* const thread = thread_block::current) thread->current = earlier_;
+  }
+  CurrentConnection(const CurrentConnection&) = delete;
+  CurrentConnection& operator=(const CurrentConnection&) = delete;
+
+ private:
+  ConnectionRef earlier_ = {};
+};
 
 // ---- The table -------------------------------------------------------------------------------
 // Reads ZOP_OWNER_CHECK and makes the calling thread's block, once. The first open_new does it too.

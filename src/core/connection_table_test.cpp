@@ -7,6 +7,7 @@
 #include "core/test_transport.h"
 #include "platform/failing_allocations.h"
 #include "tables/scarce_memory.h"
+#include "zop/client.h"
 
 namespace connection_table_test {
 
@@ -232,6 +233,23 @@ TEST_F(ConnectionTable, ThreadsOpenLookUpAndCloseAllTheirOwnAtOnce) {
   }
   threads.clear();
   EXPECT_EQ(zop_find_connection([](auto, auto&) { return true; }), 0u);
+}
+
+TEST_F(ConnectionTable, ThreadsReplaceWhatTheyHaveLostBeforeTheyCloseIt) {
+  const TransportPair pair(64);
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < 100; ++round) {
+        const ZOP_HANDLE lost = pair.open();
+        give_back(lost);
+        const ZOP_HANDLE fresh = pair.open();
+        ZopCloseU(lost);
+        ASSERT_EQ(ox_zopwrite(fresh, "x", 1), ZOPIO_OK);
+        ZopCloseU(fresh);
+      }
+    });
+  }
 }
 
 }  // namespace connection_table_test

@@ -139,9 +139,9 @@ GetCode zopget_read(ZOP_HANDLE handle, void* data, u32 length) {
 
 GetCode zopget_set_error(GetCode code, u32 step) {
   if (ZopThreadGlobals* thread = zop_get_globals()) {
-    thread->last.error_serial = thread->last.current_serial;
-    thread->last.get_error = code;
-    thread->last.get_error_line = step;
+    LastError& last = zop_failure_record(*thread);
+    last.get_error = code;
+    last.get_error_line = step;
   }
   return code;
 }

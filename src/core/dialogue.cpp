@@ -93,8 +93,7 @@ ZOP_RC zop_allow(ZopCntl& connection, Use use) {
   }
   if (reason == kAllowed) [[likely]]
     return ZOP_OK;
-  zop_clear_last_failure();
-  zop_set_message_quiet(u"%s", reason);
+  zop_note_refusal(u"%s", reason);
   return ZOP_FAILURE;
 }
 

@@ -28,16 +28,11 @@ DriverOutcome zop_call_driver(ZopCntl& connection, Operation operation) {
   connection.state.in_driver = true;
 
   LastError& last = zop_get_globals()->last;
-  const IoCode earlier = std::exchange(last.io_error, ZOPIO_OK);
-  const u32 earlier_line = last.io_error_line;
-  const u32 earlier_serial = last.error_serial;
+  const LastError earlier = last;
+  last.io_error = ZOPIO_OK;
   const i32 answer = operation(zop_driver(connection), &connection.driver);
   const IoCode recorded = last.io_error;
-  if (answer == 0 || recorded == ZOPIO_OK) {
-    last.io_error = earlier;
-    last.io_error_line = earlier_line;
-    last.error_serial = earlier_serial;
-  }
+  if (answer == 0 || recorded == ZOPIO_OK) last = earlier;
   ZopCntl* still = inside.ref.get();
   return {answer, recorded, still && !still->state.closed ? still : nullptr};
 }

@@ -31,19 +31,18 @@ class Failure : public LastError {
   TextView trimmed_message() const {
     return without_leading_blanks(without_trailing_blanks(message()));
   }
-  bool has_code() const { return io_error != ZOPIO_OK || get_error != ZOPGET_OK; }
   // Null also when another thread has used it since, and may be at work on it now.
   ZopCntl* connection() const {
-    ZopCntl* failed = zop_current_connection(*this).get();
-    return failed && failed->owner == ThrGetCurrentId() ? failed : nullptr;
+    ZopCntl* found = failed.get();
+    return found && found->owner == ThrGetCurrentId() ? found : nullptr;
   }
   const VEM_UC* driver_name() const {
-    const ZopCntl* failed = connection();
-    return failed ? zop_type_name(failed->type) : u"???";
+    const ZopCntl* found = connection();
+    return found ? zop_type_name(found->type) : u"???";
   }
   const VEM_UC* direction() const {
-    const ZopCntl* failed = connection();
-    return !failed ? u"???" : failed->state.writing ? u"OUTPUT" : u"INPUT";
+    const ZopCntl* found = connection();
+    return !found ? u"???" : found->state.writing ? u"OUTPUT" : u"INPUT";
   }
 
   // Where it happened, for those who read the source.
@@ -54,19 +53,17 @@ class Failure : public LastError {
       print(reader, u": GET ID=%04x LINE=%d CODE=%d ", get_error_id, get_error_line, get_error);
     }
     if (put_error_id != 0) print(writer, u": PUT ID=%04x LINE=%d ", put_error_id, put_error_line);
-    print(text, u"IO HANDLE=%d DRV=%s LINE=%d CODE=%d %s%s", current_handle, driver_name(),
+    print(text, u"IO HANDLE=%d DRV=%s LINE=%d CODE=%d %s%s", failed.handle, driver_name(),
           io_error_line, io_error, reader, writer);
   }
 
   // When all has been asked of the connection.
   void settle(bool free_anyway = false) const {
-    const ZopCntl* failed = connection();
-    if (!failed) return;
-    // A code that was never asked for may be about a connection that the thread used earlier.
-    const bool is_at_fault = has_code() && error_serial == current_serial;
+    const ZopCntl* found = connection();
+    if (!found) return;
     const bool is_over =
-        is_at_fault ? free_anyway || mode_ == kClearLastError : zop_has_ended(*failed);
-    if (is_over) ox_zopfree(current_handle, u"oxzopio", __LINE__);
+        has_code() ? free_anyway || mode_ == kClearLastError : zop_has_ended(*found);
+    if (is_over) ox_zopfree(found->handle, u"oxzopio", __LINE__);
   }
 
  private:
@@ -124,6 +121,7 @@ i32 report_io_error(ZOP_ERROR_INFO_EX& info, const Failure& failure) {
 }
 
 i32 report_failure(ZOP_ERROR_INFO_EX& info, const Failure& failure) {
+  if (failure.group != 0) return report(info, failure.group, failure.message());
   if (failure.io_error != ZOPIO_OK) return report_io_error(info, failure);
   if (failure.get_error == ZOPGET_NO_MEMORY) {
     return report(info, ZOP_ERROR_RESOURCE,
@@ -223,16 +221,31 @@ i32 zop_get_error_info(ZOP_ERROR_INFO* info, LastErrorMode mode) {
 }
 
 void zop_clear_last_error() {
-  if (ZopThreadGlobals* thread = zop_get_globals()) {
-    const LastError& last = thread->last;
-    thread->last = {.current_handle = last.current_handle, .current_serial = last.current_serial};
-  }
+  if (ZopThreadGlobals* thread = zop_get_globals()) thread->last = {};
   if (zop_get_message()[0] != 0) zop_clear_message();
 }
 
 void zop_clear_last_failure() {
   zop_clear_last_error();
   if (ZopThreadGlobals* thread = zop_get_globals()) thread->exception_info = {};
+}
+
+void zop_set_error_group(u32 group) {
+  if (ZopThreadGlobals* thread = zop_get_globals()) thread->last.group = group;
+}
+
+KeptFailure::KeptFailure() {
+  const ZopThreadGlobals* thread = thread_block::current;
+  if (!thread) return;
+  last_ = thread->last;
+  set_text(message_, text_of(thread->message));
+}
+
+KeptFailure::~KeptFailure() {
+  ZopThreadGlobals* thread = thread_block::current;
+  if (!thread) return;
+  thread->last = last_;
+  set_text(thread->message, text_of(message_));
 }
 
 const VEM_UC* zop_last_error_key() {

@@ -1,9 +1,10 @@
 // last_error.h
 // What a program learns after a failure: the thread's last error and message, and what the driver
-// adds. A connection that has failed stays in use until then, so that its driver can be asked.
+// adds. A connection that has failed stays in use until then, so that its driver can be asked. No
+// other is freed by the question.
 #pragma once
 
-#include "platform/types.h"
+#include "core/thread_block.h"
 #include "zop/errors.h"
 
 enum LastErrorMode : u32 {
@@ -18,11 +19,34 @@ enum LastErrorMode : u32 {
 i32 zop_get_error_info_ex(ZOP_ERROR_INFO_EX* info, LastErrorMode mode);
 i32 zop_get_error_info(ZOP_ERROR_INFO* info, LastErrorMode mode);
 
-// Before a call or receive, or an older failure would be told in place of its own. The thread's
-// current connection stays that.
+// Before a call or receive, or an older failure would be told in place of its own.
 void zop_clear_last_error();
 // The same for an exception that a partner has raised, too.
 void zop_clear_last_failure();
+
+// In place of what the codes mean, or of ZOP_ERROR_SYSTEM_FAILURE for a mere message.
+void zop_set_error_group(u32 group);
+
+// The program has asked for what cannot be, and nothing has happened to the connection.
+template <class... A>
+void zop_note_refusal(Format<A...> format, A... arguments) {
+  zop_clear_last_failure();
+  zop_set_message_quiet(format, arguments...);
+  zop_set_error_group(ZOP_ERROR_PROGRAM);
+}
+
+// Keeps it over what comes between, which may fail too: a handler of the program, or an ending.
+class KeptFailure {
+ public:
+  KeptFailure();
+  ~KeptFailure();
+  KeptFailure(const KeptFailure&) = delete;
+  KeptFailure& operator=(const KeptFailure&) = delete;
+
+ private:
+  LastError last_ = {};
+  decltype(ZopThreadGlobals::message) message_ = {};
+};
 
 // The key of the older record, or a text that says why there is none. It lies in the thread's
 // error_key.

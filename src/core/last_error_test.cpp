@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "core/connection_buffer.h"
+#include "core/container_reader.h"
 #include "core/receive_loop.h"
 #include "core/test_transport.h"
 #include "zop/client.h"
@@ -83,10 +84,39 @@ TEST_F(LastErrorReport, WithoutACodeOnlyAConnectionThatIsOverIsFreed) {
   block_of(answered).calls.awaited = 1;
   ASSERT_EQ(ox_zoplisten(answered), ZOPIO_OK);
   block_of(answered).state.broken = true;
-  EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 1);
+  last_error().failed = ConnectionRef::of(block_of(answered));
+  EXPECT_EQ(zop_get_error_info_ex(&info, kReadLastError), 1);
   EXPECT_EQ(ox_zopread(answered, nullptr, 2), ZOPIO_OK);
   EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 1);
   EXPECT_EQ(zop_get_cntl(answered), nullptr);
+}
+
+// As after the reply of a registered program.
+TEST_F(LastErrorReport, AConnectionThatHasEndedWithoutAFailureIsLeftAlone) {
+  const ZOP_HANDLE ended = transport.open();
+  ASSERT_EQ(ox_zopflush(ended), ZOPIO_OK);
+  block_of(ended).state.broken = true;
+  EXPECT_EQ(zop_get_error_info_ex(&info, kClearLastError), 1);
+  const CurrentConnection none(0);
+  zop_set_message_quiet(u"a remark");
+  EXPECT_EQ(zop_get_error_info(&old, kClearLastError), 0);
+  EXPECT_NE(zop_get_cntl(ended), nullptr);
+}
+
+// A callback amid the work on one connection uses the other.
+TEST_F(LastErrorReport, AFailureIsThatOfTheConnectionBeingWorkedOn) {
+  const ZOP_HANDLE used = transport.open();
+  const ZOP_HANDLE failing = transport.open();
+  const CurrentConnection outer(failing);
+  {
+    const CurrentConnection inner(used);
+    zop_set_io_error(ZOPIO_ERROR_BUSY, __LINE__);
+  }
+  zopget_set_error(ZOPGET_BAD_PARAMETER, __LINE__);
+  ASSERT_EQ(zop_get_error_info_ex(&info, kClearLastError), 0);
+  EXPECT_EQ(info.group, u32{ZOP_ERROR_PROTOCOL});
+  EXPECT_NE(zop_get_cntl(used), nullptr);
+  EXPECT_EQ(zop_get_cntl(failing), nullptr);
 }
 
 TEST_F(LastErrorReport, ALaterConnectionWithTheSameHandleIsLeftAlone) {
@@ -159,6 +189,7 @@ TEST_F(LastErrorReport, AHandlerThatReconnectsNeitherHidesTheFailureNorPaysForIt
   static ZOP_HANDLE successor;
   const ZOP_HANDLE handle = transport.open();
   const ZOP_ON_HANDLE reconnect = [](ZOP_HANDLE, auto, void* partner) {
+    const CurrentConnection none(0);  // as in ZopOpenExU
     zop_clear_message();
     successor = static_cast<ScriptedTransport*>(partner)->open();
   };

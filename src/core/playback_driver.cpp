@@ -238,6 +238,7 @@ ZopDriver zop_playback_driver() {
 
 ZOP_RC ox_ZopPlayback(ITAB_H table, u32 prefix_length, ZOP_HANDLE outer_handle) {
   static constexpr VEM_UC kName[] = u"ox_ZopPlayback";
+  const CurrentConnection current(outer_handle);
   ZopCntl* outer = zop_get_cntl(outer_handle);
   if (!outer) {
     ZOP_TRACE(outer_handle, u"TZOP Error> %s: Handle [%u] OK, but act_cntl is NULL\n", kName,
@@ -266,6 +267,7 @@ ZOP_RC ox_ZopPlaybackCall(const VEM_UC* function, const ZOP_PARAMETER* parameter
                           ZOP_TABLE* tables, ITAB_H table, const void* prefix, u32 prefix_length,
                           ZOP_HANDLE outer_handle) {
   static constexpr TextView kName = u"EXTERNAL";
+  const CurrentConnection current(outer_handle);
   ZopOpenInfo info = ZopOpenInfo::blank();
   ZopCntl* connection = zop_get_cntl(ox_zopopen(kName.data(), kName.size(), 0, kName.data(),
                                                 kName.size(), kTypePlayback, &info, nullptr));

@@ -35,6 +35,7 @@ void change_message(Change change) {
 using FormattedText = CutText<8192>;
 
 void store_message(TextView text) {
+  if (ZopThreadGlobals* block = zop_get_globals()) zop_failure_record(*block);
   change_message([text](Message& message) { set_text(message, text); });
 }
 
@@ -142,7 +143,9 @@ void unchecked::zop_append_message(const VEM_UC* format, ...) {
   });
 }
 
-void zop_clear_message() { store_message(u""); }
+void zop_clear_message() {
+  change_message([](Message& message) { message[0] = 0; });
+}
 
 VEM_UC* zop_get_message() {
   ZopThreadGlobals* const block = zop_get_globals();

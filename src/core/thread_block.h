@@ -26,6 +26,18 @@ inline ZopThreadGlobals* zop_get_globals() {
   return thread_block::create();
 }
 
+// Where a failure is recorded. That of another connection makes way: the record tells of one.
+inline LastError& zop_failure_record(ZopThreadGlobals& thread) {
+  LastError& last = thread.last;
+  last.group = 0;
+  if (last.failed != thread.current) {
+    last.failed = thread.current;
+    last.io_error = ZOPIO_OK;
+    last.get_error = ZOPGET_OK;
+  }
+  return last;
+}
+
 // Closes the calling thread's trace files and frees its block (pass that, or null) with all that it
 // owns. Runs by itself at the thread's end. A later use makes a new block.
 void zop_globals_destroy(void* block);

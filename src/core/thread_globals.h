@@ -23,11 +23,10 @@ struct ConnectionRef {
   bool operator==(const ConnectionRef&) const = default;
 };
 
-// What failed last, and where. Opening a connection and asking for the last error clear it.
+// What failed last, and where. Opening a connection, calling and asking for it clear it.
 struct LastError {
-  ZOP_HANDLE current_handle;  // the connection the thread worked on last
-  u32 current_serial;         // when it differs from the block's, that is another connection now
-  u32 error_serial;           // of the connection that was current when a code was recorded
+  ConnectionRef failed;  // connection, which asking may free
+  u32 group;             // a ZOP_ERROR_, or 0: what the codes mean
   IoCode io_error;
   u32 io_error_line;
   GetCode get_error;
@@ -35,6 +34,8 @@ struct LastError {
   u32 get_error_id;  // the container being read
   u32 put_error_line;
   u32 put_error_id;  // the container being written
+
+  bool has_code() const { return io_error != ZOPIO_OK || get_error != ZOPGET_OK; }
 };
 
 // What the partner said of its last failure.
@@ -71,6 +72,7 @@ struct ConverterCache;
 
 struct ZopThreadGlobals {
   ThrId thread;
+  ConnectionRef current;  // on which it works: what fails now is that one's failure
   LastError last;
   ConnectionRef failed_open;  // or accept: nobody else knows it
   VEM_UC message[512];

@@ -75,7 +75,7 @@ bool is_full(ZopThreadGlobals& thread, const ThreadTraceFile& own) {
 }
 
 bool is_for_partner(const ZopThreadGlobals& thread, const FileKind& kind) {
-  const ZopCntl* const connection = zop_current_connection(thread.last).get();
+  const ZopCntl* const connection = thread.current.get();
   return connection != nullptr && connection->follows_wish && !kind.is_for_all();
 }
 

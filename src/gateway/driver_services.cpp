@@ -72,7 +72,7 @@ void zop_cpix_limit_handshake(ZOP_HANDLE handle, i32 milliseconds) {
 i32 zop_cpix_qap_mode(ZOP_HANDLE handle, u32* mode) {
   u8 found = kQapModeOff;
   if (VEM_CMQAPMODE(conversation_of(handle), &found, nullptr) != CM_OK) {
-    return cpix::fail_call(u"VEM_CMQAPSTATE");
+    return cpix::fail_query(u"VEM_CMQAPSTATE");
   }
   *mode = found == kQapModeOn;
   if (found == kQapModeOn) zop_get_cntl(handle)->qap_protected = true;
@@ -81,12 +81,12 @@ i32 zop_cpix_qap_mode(ZOP_HANDLE handle, u32* mode) {
 
 i32 zop_cpix_qap_partner_name(ZOP_HANDLE handle, VEM_UC* name, i32 size) {
   const u32 rc = VEM_CMQAPNAME(conversation_of(handle), name, size, nullptr);
-  return rc == CM_OK ? 0 : cpix::fail_call(u"VEM_CMQAPNAME");
+  return rc == CM_OK ? 0 : cpix::fail_query(u"VEM_CMQAPNAME");
 }
 
 i32 zop_cpix_qap_partner_aclkey(ZOP_HANDLE handle, u8* key, i32 size, u32* key_length) {
   const u32 rc = VEM_CMACLKEY(conversation_of(handle), key, size, key_length, nullptr);
-  return rc == CM_OK ? 0 : cpix::fail_call(u"VEM_CMACLKEY");
+  return rc == CM_OK ? 0 : cpix::fail_query(u"VEM_CMACLKEY");
 }
 
 i32 zop_cpix_qap_name_to_aclkey(const VEM_UC* library, const VEM_UC* name, u8* key, i32 size,

@@ -71,6 +71,7 @@ i32 fail_query(const VEM_UC* call, ZOP_ERROR_INFO_EX* error) {
     set_text(error->key, zop_error_group_key(ZOP_ERROR_COMMUNICATION));
     set_text(error->message, details);
   }
+  zop_clear_last_error();
   zop_set_message(u"CPIC-CALL: '%s'\n%.512s", call, details);
   return kFailed;
 }

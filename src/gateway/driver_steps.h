@@ -39,8 +39,8 @@ i32 fail(IoCode code, u32 line = std::source_location::current().line());
 i32 fail_call(const VEM_UC* call, IoCode code = ZOPIO_ERROR_SYSERROR,
               u32 line = std::source_location::current().line());
 
-// For a question that needs no connection.
-i32 fail_query(const VEM_UC* call, ZOP_ERROR_INFO_EX* error);
+// For a question, after which a connection goes on.
+i32 fail_query(const VEM_UC* call, ZOP_ERROR_INFO_EX* error = nullptr);
 
 // The layer's error record as text, or "No specific info available".
 const VEM_UC* error_text();

@@ -155,7 +155,7 @@ void hide_secret_containers(std::span<u8> data) {
 // Such a call, as the change of a password, has its secrets in ordinary containers.
 bool is_within_secret_call() {
   const ZopThreadGlobals* const thread = thread_block::current;
-  const ZopCntl* const connection = thread ? zop_current_connection(thread->last).get() : nullptr;
+  const ZopCntl* const connection = thread ? thread->current.get() : nullptr;
   return connection != nullptr && connection->secret_call;
 }
 

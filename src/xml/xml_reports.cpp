@@ -83,7 +83,7 @@ using TraceText = CutText<1023>;
 
 const ZopCntl* current_connection() {
   const ZopThreadGlobals* const thread = zop_get_globals();
-  return thread != nullptr ? zop_current_connection(thread->last).get() : nullptr;
+  return thread != nullptr ? thread->current.get() : nullptr;
 }
 
 VEM_UC* put(VEM_UC* line, TextView text) {

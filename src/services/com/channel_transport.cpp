@@ -227,13 +227,12 @@ void ox_zopcom_check_gui() {
 }
 
 ZOP_HANDLE ZopAcceptWithChannelU(zop_com::IUnknown* channel) {
+  const CurrentConnection none(0);
   ox_zopcom_check_gui();
   const ZOP_ENV environment = {.error_hook = zop_throw_text};
   ZopEnvironmentU(&environment);
   if (Reference<IVEMzopChannel> found;
       channel == nullptr || failed(query(*channel, IID_IVEMzopChannel, &found))) {
-    // Or the failure would be taken for one of the connection that the thread used last.
-    if (ZopThreadGlobals* const thread = zop_get_globals()) thread->last = {};
     refuse(channel == nullptr ? kNoChannel : kNoInterface);
     return 0;
   }

@@ -275,6 +275,7 @@ class HeaderWriter {
 }  // namespace
 
 ZOP_RC genh_structure(ZOP_HANDLE handle, const VEM_UC* name, FILE* header) {
+  const CurrentConnection current(handle);
   if (name == nullptr) {
     return zop_meta_report(header, handle, ZOP_INVALID_PARAMETER, nullptr, u"tableName is NULL");
   }
