@@ -123,6 +123,7 @@ OwnedTable copy_to_keep(const TABH* table) {
   copy->extension->second->registration.info = table->extension->second->registration.info;
   copy->record_width = table->record_width;
   copy->received_length = table->received_length;
+  copy->holds_received = table->holds_received;
   const bool is_whole = tables::attempt([&] {
     for (u32 line = 1; line <= table->line_count; ++line) {
       std::memcpy(ox_tappend(copy.get(), nullptr), ox_tget(table, line), table->line_width);

@@ -758,4 +758,35 @@ TEST_F(ConversationTest, ANewerCallersFieldInThePaddingReturnsFromACallBack) {
   EXPECT_EQ(std::memcmp(ItGetLineU(table.get(), 1), &row, sizeof row), 0);
 }
 
+// The client knows two fields. The mark lies in its padding.
+TEST_F(ConversationTest, ANewerServersFieldStaysWhenTheTableHasChangedDuringTheCall) {
+  struct Row {
+    i32 number;
+    VEM_UC text, mark;
+  };
+  const ZOP_TYPE_ELEMENT fields[] = {
+      {u"NUMBER", ZOPTYPE_INT, 4}, {u"TEXT", ZOPTYPE_CHAR, 2}, {u"MARK", ZOPTYPE_CHAR, 2}};
+  const ZOP_TYPEHANDLE newer = install_structure(fields);
+  const ZOP_TYPEHANDLE older = install_structure(std::span(fields).first(2));
+  std::u16string marks;
+  functions[u"Z_MARK_ROW"] = [&](ZOP_HANDLE server) {
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", newer, sizeof(Row), nullptr), ZOP_TABLE_END};
+    if (const ZOP_RC rc = ZopGetDataU(server, nullptr, tables)) return rc;
+    marks += std::exchange(static_cast<Row*>(ItGupLineU(tables[0].ithandle, 1))->mark, u'x');
+    return ZopSendDataU(server, nullptr, tables);
+  };
+  const OwnedTable table(ItCreateU(u"ROWS", sizeof(Row), 0, 0));
+  ItAppLineU(table.get());
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"ROWS", older, sizeof(Row), table.get()), ZOP_TABLE_END};
+  for (int calls = 0; calls < 2; ++calls) {
+    connect();
+    ASSERT_EQ(ZopCallU(client, u"Z_MARK_ROW", nullptr, tables), ZOP_OK);
+    ItGupLineU(table.get(), 1);
+    VEM_UC* key;
+    ASSERT_EQ(ZopReceiveU(client, nullptr, tables, &key), ZOP_OK);
+    hang_up();
+  }
+  EXPECT_EQ(marks, u" x");
+}
+
 }  // namespace whole_calls_test

@@ -25,9 +25,11 @@ void ox_tSwapLines(TABH* table, TABH* other) {
   std::swap(table->line_count, other->line_count);
   std::swap(table->first_block_lines, other->first_block_lines);
   std::swap(table->received_length, other->received_length);
-  const u32 kind = table->index_kind;
+  const u32 kind = table->index_kind, received = table->holds_received;
   table->index_kind = other->index_kind;
+  table->holds_received = other->holds_received;
   other->index_kind = kind;
+  other->holds_received = received;
 }
 
 i32 ox_tOp(TABH* table, u32 change, u32 line, void** address) {
