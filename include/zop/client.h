@@ -62,7 +62,7 @@ extern "C" {
  *
  * An open has no time limit once the gateway has answered: while all programs of that id are busy,
  * it waits for minutes. Calls have none either, but a gateway that has gone without a word, or a
- * firewall that has forgotten the connection, ends them within ten minutes.
+ * firewall that has forgotten the connection, ends them within 20 minutes.
  *
  * A group is PUBLIC unless named. Its message server listens at the port MSSERV=, or else at the
  * service of /etc/services that has the system's name (vemmsTST). It has ten seconds for each

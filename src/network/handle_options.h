@@ -6,7 +6,8 @@
 
 // For who may wait without limit: a partner that has been silent for five minutes is asked each
 // minute whether it is still there. After five questions without an answer, or when it no longer
-// knows the connection, that is broken.
+// knows the connection, that is broken. While it owes the receipt of data, it has the system's own
+// time, mostly a quarter of an hour.
 i32 NiNoticeSilence(NiHandle hdl);
 
 // No program's call leads here yet.
