@@ -40,6 +40,8 @@ TEST_F(IniDestinations, NameThePartner) {
              {kServer + kGateway, "I host=app number=05 gateway=gw service=33"},
              {kServer + "QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p|QAP_MYNAME=i|QAP_QOP=3",
               "I host=app number=05 gateway=app service=vemgw05s qap=3 lib=l me=i peer=p"},
+             {kServer + "QAP_MODE=1|QAP_LIB=\"l l\"|QAP_PARTNERNAME=\"p|QAP_MYNAME=\"\"",
+              "I host=app number=05 gateway=app service=vemgw05s qap=8 lib=l l peer=\"p"},
              {kServer + "TYPE=B|GROUP= |MSHOST=m", "I host=m system=D group=PUBLIC"},
              {"TYPE=B|MSHOST=m", "I host=m system=D group=PUBLIC"},
              {"TYPE=B|Y5NAME=/H/r/SYS|GROUP=g", "I host=/H/r/H/ms system=SYS group=g"},

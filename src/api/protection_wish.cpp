@@ -21,7 +21,8 @@ constexpr struct Part {
 
 // Some places keep the quotes around a name that holds blanks.
 TextView trimmed(TextView text) {
-  return without_quotes(without_leading_blanks(without_trailing_blanks(text)));
+  text = without_leading_blanks(without_trailing_blanks(text));
+  return text.size() > 1 && text.ends_with(u'"') ? without_quotes(text) : text;
 }
 
 // Callers rely on: 0 leaves the quality open.
