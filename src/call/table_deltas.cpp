@@ -234,6 +234,8 @@ std::optional<DeltaObject> get_object_by_handle(ZOP_HANDLE handle, u32 id) {
 }
 
 u32 delta_real_length(ZOP_HANDLE handle, u32 id, DELTA_HEAD* head) {
+  // Since the table was sent, a reply may have brought fields that this program does not know.
+  if (table_of(head)->holds_received) return 0;
   if (head->info.va_ulen & 1) return head->info.ulen;
   const RuntimeDataId type = head->info.XTYP;
   u32 length = 0;

@@ -146,6 +146,15 @@ TEST_F(TableDeltas, WhatThePartnerHasInThePaddingReturnsAlsoAfterACallBack) {
   EXPECT_EQ(log().at(1).data, line);
 }
 
+TEST_F(TableDeltas, WhatAReplyHasBroughtInThePaddingReturnsWithAnyLaterChange) {
+  const Bytes line = {1, 0, 0, 0, 'x', 0, 0xAA, 0xBB};
+  ITAB_H sent = table_with(8, {line});
+  share(sent, 0, padded_structure());
+  note_received(sent, 8);
+  ItGupLineU(sent, 1);
+  EXPECT_EQ(log().at(1).data, line);
+}
+
 TEST_F(TableDeltas, TheChangeBehindFiveHundredMakesTheTableGoWhole) {
   share(table);
   for (int i = 0; i < 500; ++i) ItGupLineU(table, 1);
