@@ -326,6 +326,7 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
                {by_name + options + "-Q3", {}, "encrypted"},
                {by_name + options, {{"QAP_QOP", "3"}}, "encrypted"},
                {by_name + options + "QAP_QOP=3", {}, "encrypted"},
+               {by_name + "-Sp:server", {{"qap_gssapi_lib", library}}, "signed"},
                {by_name + keywords, {}, "signed"},
                {by_name + "qap_mode=1", {}, "Missing -L<QAP library>"},
                {by_name, {{"QAP_MODE", "1"}}, "Missing -L<QAP library>"},

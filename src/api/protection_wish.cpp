@@ -69,6 +69,10 @@ bool add_wish(ProtectionWish& wish, const ProtectionWish& other) {
 bool complete_wish(ProtectionWish& wish, const MissingNames& missing) {
   if (!asks_for_protection(wish)) return true;
   if (wish.library.empty()) wish.library = text_or_empty(environment_text(u"QAP_LIB"));
+  const bool serves = missing.library != nullptr && missing.partner_name == nullptr;
+  if (wish.library.empty() && serves) {
+    wish.library = text_or_empty(environment_text(u"qap_gssapi_lib"));
+  }
   if (wish.quality.empty()) wish.quality = quality_of_environment();
   if (quality_in(wish.quality) < 0) return fail_with(kWrongQuality);
   if (missing.library && wish.library.empty()) return fail_with(u"%s", missing.library);
