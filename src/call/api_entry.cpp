@@ -87,9 +87,8 @@ ZOP_RC zop_check_param_array(const ZOP_PARAMETER* parameters, ZOP_HANDLE handle,
   if (parameters == nullptr) return ZOP_OK;
   for (const ZOP_PARAMETER* entry = parameters; entry->name != nullptr; ++entry) {
     if (entry->nlen > kLongestParameterName) [[unlikely]] {
-      zop_clear_last_failure();
-      zop_set_message_quiet(u"The name of a parameter has more than %u characters",
-                            kLongestParameterName);
+      zop_note_refusal(u"The name of a parameter has more than %u characters",
+                       kLongestParameterName);
       return ZOP_INVALID_PARAMETER;
     }
     const u32 expected = fitting_length(entry->type, entry->leng);

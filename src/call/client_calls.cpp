@@ -60,7 +60,8 @@ ZOP_RC call(const Form& form, ZOP_HANDLE handle, const VEM_UC* function, const A
     zop_trc_call(handle, function, with.importing, with.tables);
   }
   if (function == nullptr || TextView(function).size() >= kCallNameUnits) {
-    zop_clear_last_failure();
+    zop_note_refusal(u"The name of the function is missing or has more than %u characters",
+                     kCallNameUnits - 1);
     return entry.answer(ZOP_INVALID_PARAMETER);
   }
   // Places for the reply are checked now too, or that reply would be left for the next call.

@@ -349,7 +349,10 @@ TEST_P(WholeCalls, NamesThatWouldBeCutAreRefused) {
     return std::pair(rc, received);
   };
   EXPECT_EQ(call_with(longer), std::pair(ZOP_RC{ZOP_INVALID_PARAMETER}, 0));
+  EXPECT_EQ(ToldError::ask().group, u32{ZOP_ERROR_PROGRAM});
   EXPECT_EQ(call(std::u16string(513, u'F').c_str()), ZOP_INVALID_PARAMETER);
+  EXPECT_EQ(ToldError::ask().message,
+            u"The name of the function is missing or has more than 512 characters");
   EXPECT_EQ(call_with(longest), std::pair(ZOP_RC{ZOP_OK}, 1));
   const OwnedTable table(ItCreateU(u"T", 1, 0, 0));
   ZOP_TABLE tables[] = {{longer.c_str(), 133, ZOPTYPE_BYTE, 1, table.get()}, {}};
