@@ -168,6 +168,19 @@ TEST_P(AnyOrder, AFunctionInAUnitCannotCallBackButAnswers) {
   EXPECT_EQ(ZopConfirmTransIDU(connection, kTid), ZOP_OK) << last_error().message;
 }
 
+// What it leaves unread must not pass for the unit's next call, nor end the unit.
+TEST_P(AnyOrder, AFunctionInAUnitMayAnswerWithoutItsData) {
+  ZopInstallFunctionU(
+      u"Z_IGNORES", [](ZOP_HANDLE unit) { return ZopSendDataU(unit, nullptr, nullptr); }, nullptr);
+  ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
+  append(table, random_lines(1000));
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
+                        ZOP_TABLE_END};
+  EXPECT_EQ(ZopIndirectCallExU(connect(), u"Z_IGNORES", nullptr, tables, kTid), ZOP_OK)
+      << last_error().message;
+  ItDeleteU(table);
+}
+
 TEST_P(AnyOrder, AClientThatServesACallBackAnswersIt) {
   static int served;
   const auto probe = [](ZOP_HANDLE client) {

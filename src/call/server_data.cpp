@@ -59,6 +59,13 @@ ZOP_RC code_of(ReceiveResult result) {
 
 // ---- Answering ----------------------------------------------------------------------------------
 
+// The next call of a unit follows its values at once, and what is unread would pass for that.
+ZOP_RC skip_unread_values(const ZopCntl& connection) {
+  const IncomingCall& call = connection.incoming;
+  if (!call.silent || !call.unread) return ZOP_OK;
+  return code_of(zop_getdata_body(connection.handle, nullptr, nullptr));
+}
+
 IoCode write_reply(ZOP_HANDLE handle, const ZOP_PARAMETER* exporting, const ZOP_TABLE* tables) {
   ZopCallCtx reply;
   IoCode code = ZopBackNew(&reply, &kNoCallOps, handle, kCallOrdinary, kDetailPlain);
@@ -162,6 +169,7 @@ ZOP_RC ZopSendDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting, ZOP_T
   if (const ZOP_RC rc = zop_check_param_array(exporting, connection, nullptr)) {
     return entry.answer(rc);
   }
+  if (const ZOP_RC rc = skip_unread_values(*entry.connection)) return entry.answer(rc);
   return after_writing(entry, zop_send_data_body(connection, exporting, tables));
 }
 
