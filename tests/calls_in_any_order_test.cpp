@@ -339,6 +339,27 @@ TEST_P(AnyOrder, AClientThatGivesACallBackUpRefusesIt) {
   }
 }
 
+// Its answer would else be taken for that of the call back.
+TEST_P(AnyOrder, AServerThatGivesACallBackUpRefusesIt) {
+  ZopInstallFunctionU(
+      u"Z_CALLS_ON",
+      [](ZOP_HANDLE client) {
+        EXPECT_EQ(call(client, u"Z_UNKNOWN"), ZOP_SYS_EXCEPTION);
+        EXPECT_EQ(last_error().message, "Function Z_UNKNOWN is not available");
+        return ZOP_RC{ZOP_FAILURE};
+      },
+      nullptr);
+  ZopInstallFunctionU(
+      u"Z_BACK",
+      [](ZOP_HANDLE server) {
+        EXPECT_EQ(call(server, u"Z_CALLS_ON"), ZOP_CALL);
+        EXPECT_EQ(ZopCancelU(server, ZOP_CANCEL_HARD), ZOP_CLOSED);
+        return ZopSendDataU(server, nullptr, nullptr);
+      },
+      nullptr);
+  EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_FAILURE);
+}
+
 // The first part of it has left, and the server waits for the rest.
 TEST_P(AnyOrder, ALargeCallThatIsBegunDoesNotHoldItsServerUp) {
   const ZOP_HANDLE connection = connect();

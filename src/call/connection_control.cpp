@@ -30,7 +30,7 @@ ZOP_RC code_of_cancel(IoCode code) {
 bool leaves_call_back(const ZopCntl& connection) {
   const Dialogue now = zop_dialogue(connection);
   const bool is_serving = now == Dialogue::kHasNewCall || now == Dialogue::kServes;
-  return connection.role == kRoleClient && is_serving &&
+  return is_serving && connection.calls.awaited != 0 &&
          (connection.incoming.put_back || connection.calls.functions == 0);
 }
 
