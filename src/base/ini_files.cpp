@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <memory>
 
+#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/system_names.h"
 #include "text/text_case.h"
@@ -14,8 +15,10 @@ namespace {
 using Text = std::u16string_view;
 
 std::u16string file_text(const VEM_UC* path, bool is_named, int* error) {
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(open_settingsU(path, is_named),
-                                                             std::fclose);
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
+      platform::settled_copy(is_named ? fopenU(path, u"r")
+                                      : open_foundU(path, platform::FoundFile::kLogons)),
+      std::fclose);
   *error = file ? 0 : errno;
   if (!file) return {};
   std::string bytes;

@@ -42,10 +42,13 @@ enum class FileKind { kNone, kDirectory, kOther };
 FileKind file_kind(const char* path);
 
 // The files that the library finds or makes by itself, in folders where others may write. Opening
-// them never waits, takes regular files only, and follows only links of the own user and of root.
+// them never waits, takes regular files only, and follows only links of the own user and of root:
+// to whatever these lead, also where a file must belong to somebody.
 enum class FoundFile {
   kTables,    // to read, whoever owns it
-  kSettings,  // to read; leads a logon, so that it must belong to the own user or root
+  kSettings,  // to read; leads a logon, so that it must belong to the own user, to root or to the
+              // folder's owner, such as the one who deploys programs for others
+  kLogons,    // to read; must belong to the own user or root
   kLog,       // to append to; users may share it
   kOwnLog,    // to append to; holds what a program sends and receives: made for the own user alone,
               // and must belong to him or root

@@ -20,6 +20,18 @@ bool is_trusted(const struct stat& status) {
   return status.st_uid == geteuid() || status.st_uid == 0;
 }
 
+// Whoever owns a folder has set up the programs that run there.
+bool belongs_to_folder(const std::string& path, const struct stat& status) {
+  const std::string folder = path.substr(0, path.rfind('/') + 1) + '.';  // npos + 1 is 0
+  struct stat owner;
+  return stat(folder.c_str(), &owner) == 0 && owner.st_uid == status.st_uid;
+}
+
+bool may_lead(FoundFile kind, const std::string& path, const struct stat& status) {
+  if (kind == FoundFile::kTables || kind == FoundFile::kLog || is_trusted(status)) return true;
+  return kind == FoundFile::kSettings && belongs_to_folder(path, status);
+}
+
 // Puts the place where a link leads to into the path. What is looked at stays the same link,
 // whatever others do to its name meanwhile.
 bool follow_link(std::string* path) {
@@ -38,10 +50,10 @@ bool follow_link(std::string* path) {
   return true;
 }
 
-Descriptor open_regular(std::string path, int flags, mode_t permissions, bool must_be_trusted) {
+Descriptor open_regular(std::string path, int flags, mode_t permissions, FoundFile kind) {
   constexpr int kMostLinks = 40;  // as for the system
-  int opened;
-  for (int links = 0;; ++links) {
+  int opened, links = 0;
+  for (;; ++links) {
     opened =
         open(path.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, permissions);
     if (opened != -1 || errno != ELOOP || links == kMostLinks || !follow_link(&path)) break;
@@ -49,7 +61,8 @@ Descriptor open_regular(std::string path, int flags, mode_t permissions, bool mu
   Descriptor file(above_standard_streams(opened));
   struct stat status;
   if (file.get() == -1 || fstat(file.get(), &status) != 0) return Descriptor();
-  const bool is_refused = must_be_trusted && !is_trusted(status);
+  // Links, which are the own user's or root's, have chosen the file, whoever owns it.
+  const bool is_refused = links == 0 && !may_lead(kind, path, status);
   if (S_ISREG(status.st_mode) && !is_refused) return file;
   errno = S_ISDIR(status.st_mode) ? EISDIR : is_refused ? EPERM : EACCES;
   return Descriptor();
@@ -122,15 +135,14 @@ std::FILE* log_stream(Descriptor file) {
 }
 
 std::FILE* open_found(const char* path, FoundFile kind) {
-  const bool is_private = kind == FoundFile::kSettings || kind == FoundFile::kOwnLog;
-  if (kind == FoundFile::kTables || kind == FoundFile::kSettings) {
-    Descriptor file = open_regular(path, O_RDONLY, 0, is_private);
+  if (kind != FoundFile::kLog && kind != FoundFile::kOwnLog) {
+    Descriptor file = open_regular(path, O_RDONLY, 0, kind);
     std::FILE* const stream = file.get() != -1 ? fdopen(file.get(), "r") : nullptr;
     if (stream != nullptr) file.release();
     return stream;
   }
-  Descriptor file =
-      open_regular(path, O_WRONLY | O_APPEND | O_CREAT, is_private ? 0600 : 0666, is_private);
+  const mode_t permissions = kind == FoundFile::kOwnLog ? 0600 : 0666;
+  Descriptor file = open_regular(path, O_WRONLY | O_APPEND | O_CREAT, permissions, kind);
   return file.get() != -1 ? log_stream(std::move(file)) : nullptr;
 }
 

@@ -13,7 +13,7 @@
 namespace posix_found_files_test {
 
 using enum platform::FoundFile;
-constexpr platform::FoundFile kAll[] = {kTables, kSettings, kLog, kOwnLog};
+constexpr platform::FoundFile kAll[] = {kTables, kSettings, kLogons, kLog, kOwnLog};
 
 struct FoundFiles : testing::Test {
   static constexpr uid_t kStranger = 65534;
@@ -77,6 +77,24 @@ TEST_F(FoundFiles, WhatBelongsToOthers) {
     EXPECT_EQ(error_of(place("file"), kind), welcome ? 0 : EPERM);
     EXPECT_EQ(error_of(place("link"), kind), EPERM);
   }
+}
+
+TEST_F(FoundFiles, SettingsMayBelongToWhoeverDeploysThem) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make files of another user";
+  std::filesystem::create_directory(folder.path / "program");
+  std::ofstream(folder.path / "program/file") << "text";
+  ASSERT_EQ(chown(place("program/file").c_str(), kStranger, kStranger), 0);
+  std::filesystem::create_symlink("program/file", folder.path / "link");
+  for (const auto kind : {kSettings, kLogons}) {
+    EXPECT_EQ(error_of(place("program/file"), kind), EPERM);
+    EXPECT_EQ(error_of(place("link"), kind), 0);
+  }
+  ASSERT_EQ(chown(place("program").c_str(), kStranger, kStranger), 0);
+  EXPECT_EQ(error_of(place("program/file"), kSettings), 0);
+  EXPECT_EQ(error_of(place("program/file"), kLogons), EPERM);
+  EXPECT_EQ(error_of(place("program/file"), kOwnLog), EPERM);
+  std::filesystem::current_path(folder.path / "program");
+  EXPECT_EQ(error_of("file", kSettings), 0);
 }
 
 TEST_F(FoundFiles, WhatHoldsDataIsForItsUserAlone) {
