@@ -78,8 +78,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
 
 /* These variables of the process set more; most are read when the library is loaded. Each value
  * stands before what it does, "set" before what any value does, and the default last, in brackets.
- * It also holds where a variable is empty, or has no number in place of one, and for all of them in
- * a program that has more rights than whoever starts it (set-user-id).
+ * It also holds where a variable is empty, or has no number in place of one, and for all of them
+ * but QAP_MODE in a program that has more rights than whoever starts it (set-user-id).
  *
  * Traces and logs (while 64 MB of traces lie in their folder, partners can ask for no more)
  *   ZOP_TRACE_DIR               the folder for these files and dev_zop.trc (the working one)

@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <limits>
@@ -24,9 +25,11 @@
 namespace platform {
 
 // Containers set variables to nothing that nobody has chosen a value for. Nor may whoever starts a
-// set-user-id program choose what it loads and where it writes.
+// set-user-id program choose what it loads and where it writes. But a wish for protection must not
+// get lost there: it is refused where the program itself names no library.
 const char* posix_environment(const char* name) {
-  const char* const value = secure_getenv(name);
+  const bool is_wish = std::strcmp(name, "QAP_MODE") == 0;
+  const char* const value = is_wish ? std::getenv(name) : secure_getenv(name);
   return value != nullptr && *value != '\0' ? value : nullptr;
 }
 

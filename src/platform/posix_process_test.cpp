@@ -1,19 +1,25 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <sys/auxv.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <syslog.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
 #include <thread>
 
 #include "platform/error_numbers.h"
 #include "platform/memory.h"
 #include "platform/platform.h"
 #include "platform/programs.h"
+#include "platform/test_folder.h"
 
 namespace posix_process_test {
 
@@ -57,6 +63,27 @@ TEST(Process, CountsTheForksThatShareItsFiles) {
   int status = -1;
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);
+}
+
+// The test runs itself once more, as such a program.
+TEST(Environment, OfASetUserIdProgramOnlyAsksForProtection) {
+  if (getenv("IS_SECOND_RUN") != nullptr) {
+    if (getauxval(AT_SECURE) == 0) GTEST_SKIP() << "such programs get no rights here";
+    EXPECT_EQ(platform::environment("QAP_LIB"), nullptr);
+    EXPECT_STREQ(platform::environment("QAP_MODE"), "1");
+    return;
+  }
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make programs of another user";
+  const TestFolder folder;
+  const std::string program = folder.path / "program";
+  std::filesystem::copy_file("/proc/self/exe", program);
+  constexpr uid_t kOther = 65534;
+  ASSERT_EQ(chown(program.c_str(), kOther, kOther), 0);
+  ASSERT_EQ(chmod(program.c_str(), 04755), 0);
+  const std::string command =
+      "IS_SECOND_RUN=1 QAP_LIB=library QAP_MODE=1 " + program +
+      " --gtest_filter=Environment.OfASetUserIdProgramOnlyAsksForProtection";
+  EXPECT_EQ(std::system(command.c_str()), 0);
 }
 
 TEST(SharedMemory, OfADeadProcessIsForgotten) {
