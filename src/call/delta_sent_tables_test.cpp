@@ -235,10 +235,13 @@ class SentTables : public ConnectionTest,
     zop_install_calls();
     zop_settings.no_delta = std::get<1>(GetParam());
   }
-  static void let_clients_cancel(ZOP_HANDLE client) {
-    ZopDriver driver = zop_driver(block_of(client));
+  // Before any other connection, as all use the driver.
+  void let_clients_cancel() {
+    const ZOP_HANDLE ends[] = {pair.open(), pair.accept()};
+    ZopDriver driver = zop_driver(block_of(ends[0]));
     driver.cancel = [](ZopDriverBlock*, u32) { return 0; };
     zopio_register_driver(kTypeGateway, driver);
+    for (const ZOP_HANDLE end : ends) ZopCloseU(end);
   }
   const u32 seed = std::get<0>(GetParam());
   TransportPair pair;
@@ -250,9 +253,9 @@ INSTANTIATE_TEST_SUITE_P(Seeds, SentTables,
 TEST_P(SentTables, HoldWhatTheReplyToEachOfSeveralCallsHolds) {
   Program program(seed);
   Dice& dice = program.dice;
+  let_clients_cancel();
   std::deque<Partner> partners;
   while (partners.size() < 3) partners.emplace_back(pair, program, seed * 10 + partners.size());
-  let_clients_cancel(partners[0].client.handle);
   for (u32 step = 0; step < 500 && !HasFailure(); ++step) {
     SCOPED_TRACE(step);
     if (dice.one_in(2)) program.change(program.any());

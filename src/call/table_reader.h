@@ -25,7 +25,8 @@ inline u32 record_width(const TABH* table, u32 declared) {
 
 // Tells the writer whether a partner may know fields that this program does not.
 inline void note_received(TABH* table, u32 line_length) {
-  table->holds_received = 1;
+  // A thread that is about to change the table, and then waits, may be reading the bits beside it.
+  if (!table->holds_received) table->holds_received = 1;
   table->received_length = std::max(table->received_length, line_length);
 }
 
