@@ -111,9 +111,9 @@ void tell_caller(ZOP_HANDLE handle, const ZopRecvDesc& descriptor) {
       connection->calls.owed == 0 || zop_awaits_reply(*connection)) {
     return;
   }
-  VEM_UC reason[512];  // a copy, as a failed write replaces the message
-  if (set_text(reason, TextView(zop_get_message())) == 0) return;
-  zop_tell_partner(handle, reason);
+  const KeptFailure reason;  // the caller may have gone
+  if (reason.message()[0] == 0) return;
+  zop_tell_partner(handle, reason.message());
   if (connection_of(handle, descriptor)) ox_zopflush(handle);
 }
 

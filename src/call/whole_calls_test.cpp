@@ -1,5 +1,7 @@
 // Client against server: what one side hands in, the other gets.
 
+#include <latch>
+
 #include "call/call_hooks.h"
 #include "call/call_names.h"
 #include "call/test_call_values.h"
@@ -330,6 +332,29 @@ TEST_P(WholeCalls, ACallerHearsWhyItsDataCouldNotBeRead) {
   const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_CHAR, text), ZOP_PARAM_END};
   EXPECT_EQ(call(u"Z_SMALL", values), ZOP_SYS_EXCEPTION);
   EXPECT_EQ(ToldError::ask().message, u"The received parameter N does not fit its place");
+}
+
+TEST_P(WholeCalls, AServerHearsItTooWhenTheCallerHasGone) {
+  std::latch has_gone(1);
+  ToldError told;
+  functions[u"Z_SMALL"] = [&](ZOP_HANDLE server) {
+    has_gone.wait();
+    i32 place;
+    const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_INT, place), ZOP_PARAM_END};
+    const ZOP_RC rc = ZopGetDataU(server, values, nullptr);
+    told = ToldError::ask();
+    return rc;
+  };
+  connect();
+  VEM_UC text[30] = {};
+  const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_CHAR, text), ZOP_PARAM_END};
+  EXPECT_EQ(ZopCallU(client, u"Z_SMALL", values, nullptr), ZOP_OK);
+  EXPECT_EQ(ZopListenU(client), ZOP_RETRY);  // sends it
+  ZopCloseU(std::exchange(client, 0));
+  has_gone.count_down();
+  hang_up();
+  EXPECT_EQ(told, (ToldError{ZOP_ERROR_SYSTEM_FAILURE, u"ZOP_ERROR_SYSTEM_FAILURE",
+                             u"The received parameter N does not fit its place"}));
 }
 
 TEST_P(WholeCalls, NamesThatWouldBeCutAreRefused) {

@@ -43,6 +43,8 @@ class KeptFailure {
   KeptFailure(const KeptFailure&) = delete;
   KeptFailure& operator=(const KeptFailure&) = delete;
 
+  const VEM_UC* message() const { return message_; }
+
  private:
   LastError last_ = {};
   decltype(ZopThreadGlobals::message) message_ = {};

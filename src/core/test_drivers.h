@@ -267,7 +267,10 @@ class TransportPair {
   static i32 write(ZopDriverBlock* block, const u8* bytes, u32 length, u32 last) {
     const std::lock_guard guard(mutex_);
     End& end = end_of(block);
-    if (end.in->closed) return fail(ZOPIO_ERROR_DEALLOCATED);
+    if (end.in->closed) {
+      zop_set_message(u"The other side has gone");  // as the gateway's driver says something
+      return fail(ZOPIO_ERROR_DEALLOCATED);
+    }
     end.out->pieces.push_back({Bytes(bytes, bytes + length), last != 0});
     changed_.notify_all();
     return 0;
