@@ -333,6 +333,7 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
                {by_name + "QAP_MODE=0", {{"QAP_MODE", "1"}}, "clear"},
                {by_name + options + "QAP_MODE=0", {}, "QAP_MODE"},
                {by_name + "\u200B" + options, {}, "invisible"},
+               {by_name + "\u200BQap_Mode=1", {}, "invisible"},
                {by_name + "\" -L" + library + "\"", {}, "begins with a blank"},
                {"-DSAFE", {}, "signed"},
                {"-DSAFE", {{"QAP_MODE", "0"}}, "signed"},

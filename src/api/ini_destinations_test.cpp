@@ -93,7 +93,7 @@ TEST_F(IniDestinations, AWishForProtectionIsHeededOrRefused) {
     EXPECT_EQ(read(kServer + names + mode),
               "I host=app number=05 gateway=app service=vemgw05s qap=8 lib=l peer=p");
   }
-  for (const std::string before : {" ", "\t", "\u00A0", "\u200B", "\uFEFF"}) {
+  for (const std::string before : {" ", "\t", "\u00A0", "\u200B", "\uFEFF", " \u00A0"}) {
     EXPECT_TRUE(read(kServer + names + before + "QAP_MODE=1").starts_with("Keyword with other"));
   }
   for (const std::string mode : {"01", "y", "2", "", " "}) {

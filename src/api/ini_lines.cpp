@@ -1,18 +1,17 @@
 #include "api/ini_lines.h"
 
+#include "api/protection_wish.h"
 #include "text/c_runtime_text16.h"
 #include "text/record_texts.h"
-#include "text/text_case.h"
 #include "text/utf8_streams.h"
 
 namespace {
 
-bool is_blank(VEM_UC unit) { return unit == u' ' || unit == u'\t'; }
-
 // A wish for protection must not be overlooked: who reads the lines refuses it.
 bool begins_comment(const VEM_UC* line) {
+  const bool is_indented = *line == u' ' || *line == u'\t';
   return TextView(u"*/#;").find(*line) != TextView::npos ||
-         (is_blank(*line) && !names_protection(line));
+         (is_indented && !names_protection(line));
 }
 
 // Whether there was more than blanks.
@@ -25,11 +24,6 @@ bool skip_rest_of_line(std::FILE* file) {
 }
 
 }  // namespace
-
-bool names_protection(const VEM_UC* line) {
-  while (is_blank(*line)) ++line;
-  return strncasecmpU16(line, u"QAP_", 4) == 0;
-}
 
 bool IniLines::open(const VEM_UC* path, bool is_named) {
   file_.reset(open_settingsU(path, is_named));

@@ -9,8 +9,6 @@
 
 #include "platform/types.h"
 
-bool names_protection(const VEM_UC* line);  // whether it begins with "QAP_", behind any blanks
-
 class IniLines {
  public:
   static constexpr u32 kLongestLine = 256;

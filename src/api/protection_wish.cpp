@@ -5,6 +5,7 @@
 #include "core/open_records.h"
 #include "text/character_classes.h"
 #include "text/system_names.h"
+#include "text/text_case.h"
 
 namespace {
 
@@ -36,11 +37,8 @@ TextView quality_of_environment() {
   return text == u"1" || text == u"2" || text == u"3" ? text : kUsualQuality;
 }
 
-TextView behind_unseen(TextView argument) {
-  const auto is_unseen = [](VEM_UC unit) {
-    return unit == u' ' || unit == u'\t' || kInvisible.find(unit) != kInvisible.npos;
-  };
-  return {std::ranges::find_if_not(argument, is_unseen), argument.end()};
+TextView behind_unseen(TextView text) {
+  return text.substr(std::min(text.find_first_not_of(kUnseen), text.size()));
 }
 
 }  // namespace
@@ -85,10 +83,14 @@ bool complete_wish(ProtectionWish& wish, const MissingNames& missing) {
   return true;
 }
 
+bool names_protection(TextView text) {
+  text = behind_unseen(text);
+  return text.size() >= 4 && strncasecmpU16(text.data(), u"QAP_", 4) == 0;
+}
+
 bool begins_protection(TextView argument) {
-  argument = behind_unseen(argument);
-  return std::ranges::any_of(std::initializer_list<TextView>{u"-S", u"-Q", u"-L", u"QAP_", u"qap_"},
-                             [&](TextView start) { return argument.starts_with(start); });
+  const TextView start = behind_unseen(argument).substr(0, 2);
+  return start == u"-S" || start == u"-Q" || start == u"-L" || names_protection(argument);
 }
 
 bool hides_protection(TextView argument) {

@@ -48,10 +48,6 @@ RegistrationOptions read_options(Arguments arguments) {
   return options;
 }
 
-bool is_protection_keyword(const VEM_UC* argument) {
-  return strncasecmpU16(argument, u"QAP_", 4) == 0;
-}
-
 // Of the first argument "KEYWORD=value", whose keyword may have any case.
 TextView value_of(Arguments arguments, TextView keyword) {
   for (const VEM_UC* argument : arguments) {
@@ -137,7 +133,7 @@ OwnArguments OwnArguments::for_gateway(Arguments arguments) {
   for (const VEM_UC* argument : arguments.subspan(1)) {
     if (argument[0] == u'-') continue;
     std::u16string& text = own.texts_.emplace_back(argument);
-    if (is_protection_keyword(argument)) strnuprU16(text.data(), text.find(u'='));
+    if (names_protection(argument)) strnuprU16(text.data(), text.find(u'='));
     turn_service_into_port(text.data() + (text.starts_with(kKeyword) ? kKeyword.size() : 0));
   }
   return own;

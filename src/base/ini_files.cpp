@@ -7,6 +7,7 @@
 
 #include "platform/files.h"
 #include "text/c_runtime_text16.h"
+#include "text/character_classes.h"
 #include "text/system_names.h"
 #include "text/text_case.h"
 
@@ -30,9 +31,8 @@ std::u16string file_text(const VEM_UC* path, bool is_named, int* error) {
 }
 
 Text trimmed(Text text) {
-  constexpr Text kBlanks = u" \t\r\uFEFF\u00A0\u200B";  // some of them are invisible
-  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-  return text.substr(0, text.find_last_not_of(kBlanks) + 1);
+  text.remove_prefix(std::min(text.find_first_not_of(kUnseen), text.size()));
+  return text.substr(0, text.find_last_not_of(kUnseen) + 1);
 }
 
 Text unquoted(Text text) {
@@ -53,7 +53,6 @@ std::u16string place_of(Text section, Text key) {
 IniFile::IniFile(const VEM_UC* path, bool is_named) {
   const std::u16string text = file_text(path, is_named, &error_);
   Text rest = text;
-  if (rest.starts_with(u'\uFEFF')) rest.remove_prefix(1);
   Text section;
   while (!rest.empty()) {
     const Text whole_line = rest.substr(0, rest.find(u'\n'));

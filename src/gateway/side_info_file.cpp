@@ -11,6 +11,7 @@
 #include "gateway/program_arguments.h"
 #include "platform/lock.h"
 #include "text/c_runtime_text16.h"
+#include "text/character_classes.h"
 #include "text/digits.h"
 #include "text/fields.h"
 #include "text/formatted_text.h"
@@ -372,15 +373,14 @@ bool GwIDestFound(const VEM_UC* wanted, const VEM_UC* dest_value) {
 }
 
 i32 GwISideInfoSplit(VEM_UC* key, VEM_UC* value, const VEM_UC* line) {
-  constexpr u16string_view kSpace = u" \t\uFEFF\u00A0\u200B";  // some are invisible
   constexpr u16string_view kValueEnds = u";#,*\"\t\n";
   const u16string_view text = line;
   const std::size_t equals = text.find(u'=');
   if (equals == text.npos || text.front() == u'#' || text.front() == u'*') return 0;
 
-  copy_text(key, without_trailing_space(without_leading(text.substr(0, equals), kSpace)));
+  copy_text(key, without_trailing_space(without_leading(text.substr(0, equals), kUnseen)));
   const u16string_view rest =
-      without_leading(without_leading(text.substr(equals + 1), kSpace), kValueEnds);
+      without_leading(without_leading(text.substr(equals + 1), kUnseen), kValueEnds);
   copy_text(value, without_trailing_space(rest.substr(0, rest.find_first_of(kValueEnds))));
   return 1;
 }

@@ -30,8 +30,10 @@ inline bool isupperU16(i32 ch) { return character_classes::isupper.load()(ch) !=
 inline i32 tolowerU16(i32 ch) { return character_classes::tolower.load()(ch); }
 inline i32 toupperU16(i32 ch) { return character_classes::toupper.load()(ch); }
 
-// Blanks and marks that nobody sees in a keyword or between two, as they come with copied texts.
-constexpr std::u16string_view kInvisible = u"\uFEFF\u00A0\u200B";
+// What nobody sees around a word. The last three, which come with copied texts, pass for a part of
+// it.
+constexpr std::u16string_view kUnseen = u" \t\r\uFEFF\u00A0\u200B";
+constexpr std::u16string_view kInvisible = kUnseen.substr(3);
 
 inline bool isgraphU16(i32 ch) { return ch != u' ' && isprintU16(ch); }
 inline bool ispunctU16(i32 ch) { return ch != u' ' && isprintU16(ch) && !isalnumU16(ch); }
