@@ -3,26 +3,16 @@
 
 #include <array>
 #include <deque>
-#include <random>
 
-#include "call/test_call_values.h"
 #include "call/test_conversation.h"
+#include "call/test_random_tables.h"
 
 namespace delta_model_test {
 
 constexpr const VEM_UC* kNames[] = {u"A", u"B", u"C"};
 constexpr u32 kTables = std::size(kNames);
 
-using Seats = std::vector<i32>;  // stands for the lines of a table
 using Entries = std::array<ZOP_TABLE, kTables + 1>;
-
-Seats seats_in(ITAB_H table) {
-  Seats seats;
-  for (const Flight& flight : flights_in(table)) {
-    seats.push_back(flight == Flight::number(flight.seats) ? flight.seats : -1);
-  }
-  return seats;
-}
 
 // What has happened to one call, by the names of its tables.
 struct Exchange {
@@ -39,26 +29,13 @@ struct Side {
 
 class DeltaModel : public ConversationTest, public testing::WithParamInterface<u32> {
  protected:
-  u32 roll(std::size_t sides) { return static_cast<u32>(random_() % sides); }
-
-  void change(ITAB_H table) {
-    for (u32 left = roll(150) == 0 ? 700 : roll(3) * roll(4); left != 0; --left) {
-      const u32 line = roll(ItFillU(table) + 1) + 1;
-      const u32 choice = ItFillU(table) > 60 ? 99 : roll(100);
-      void* const changed = choice < 25   ? ItAppLineU(table)
-                            : choice < 45 ? ItInsLineU(table, line)
-                            : choice < 70 ? ItGupLineU(table, line)
-                                          : nullptr;
-      if (changed) set_flight(changed, ++last_seats_);
-      if (choice == 70) ItFreeU(table);
-      if (choice > 70) ItDelLineU(table, line);
-    }
-  }
+  u32 roll(std::size_t sides) { return dice_.roll(sides); }
+  void change(ITAB_H table) { dice_.change(table, roll(150) == 0 ? 700 : roll(3) * roll(4)); }
 
   OwnedTable new_table() {
     OwnedTable table = table_of_flights(0);
     for (u32 left = roll(30) == 0 ? 150 : roll(6); left != 0; --left) {
-      set_flight(ItAppLineU(table.get()), ++last_seats_);
+      dice_.fill_in(ItAppLineU(table.get()));
     }
     return table;
   }
@@ -184,9 +161,8 @@ class DeltaModel : public ConversationTest, public testing::WithParamInterface<u
 
  private:
   const ZOP_TYPEHANDLE type_ = Flight::type();
-  std::mt19937 random_{GetParam()};
+  Dice dice_{GetParam()};
   std::deque<Exchange> calls_;
-  i32 last_seats_ = 0;
 };
 
 INSTANTIATE_TEST_SUITE_P(Seeds, DeltaModel, testing::Range(0u, 8u));

@@ -6,51 +6,17 @@
 #include <array>
 #include <deque>
 #include <latch>
-#include <random>
 #include <thread>
 
 #include "call/call_start.h"
-#include "call/test_call_values.h"
+#include "call/test_random_tables.h"
 #include "core/test_transport.h"
 #include "core/text_conversion.h"
 
 namespace delta_sent_tables_test {
 
-using Seats = std::vector<i32>;  // stands for the lines of a table
 using Tables = std::array<ZOP_TABLE, 3>;
 constexpr const VEM_UC* kNames[] = {u"A", u"B"};
-
-Seats seats_in(ITAB_H table) {
-  Seats seats;
-  for (const Flight& flight : flights_in(table)) {
-    seats.push_back(flight == Flight::number(flight.seats) ? flight.seats : -1);
-  }
-  return seats;
-}
-
-class Dice {
- public:
-  explicit Dice(u32 seed) : random_(seed) {}
-  u32 roll(std::size_t sides) { return static_cast<u32>(random_() % sides); }
-  bool one_in(u32 sides) { return roll(sides) == 0; }
-
-  void change(ITAB_H table) {
-    for (u32 left = one_in(60) ? 600 : roll(6); left != 0; --left) {
-      const u32 line = roll(ItFillU(table) + 1) + 1;
-      const u32 choice = ItFillU(table) > 40 ? 99 : roll(100);
-      void* const changed = choice < 25   ? ItAppLineU(table)
-                            : choice < 45 ? ItInsLineU(table, line)
-                            : choice < 70 ? ItGupLineU(table, line)
-                                          : nullptr;
-      if (changed) set_flight(changed, static_cast<i32>(roll(1 << 30)));
-      if (choice == 70) ItFreeU(table);
-      if (choice > 70) ItDelLineU(table, line);
-    }
-  }
-
- private:
-  std::mt19937 random_;
-};
 
 enum class Plan {
   kAnswer,
@@ -75,7 +41,7 @@ struct Program {
     if (expected.contains(table)) expected[table] = seats;
   }
   void change(ITAB_H table) {
-    dice.change(table);
+    dice.change(table, dice.one_in(60) ? 600 : dice.roll(6));
     note(table, seats_in(table));
   }
   void check() {
@@ -313,7 +279,7 @@ TEST_P(SentTables, GoFromThreadToThread) {
     for (u32 step = 0; step < 100 && !HasFailure(); ++step) {
       Shared shared = take();
       EXPECT_EQ(seats_in(shared.table.get()), shared.seats);
-      program.dice.change(shared.table.get());
+      program.dice.change(shared.table.get(), program.dice.roll(6));
       Tables arguments = entries(program.dice), none = arguments;
       arguments[program.dice.roll(2)].ithandle = shared.table.get();
       const u32 choice = program.dice.roll(3);
