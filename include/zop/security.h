@@ -45,9 +45,6 @@ extern "C" {
  * first caller reveals that, and sees no more than CM_SECURITY_NOT_VALID. So call a new server once
  * yourself.
  *
- * All protected calls of a process share that library: while one waits for a silent key server, so
- * do the others.
- *
  * A server takes every client that can prove its name: what it may do is for the program to decide.
  * No trace shows the values of a protected connection. */
 
