@@ -226,7 +226,7 @@ i32 fall_back_from_fast_local(ZopConnectParams& params, ZOP_ERROR_INFO_EX* error
 
 ZopConnectParams::~ZopConnectParams() {
   for (OwnedText* credential : {&myvemsso2, &x509cert, &extiddata}) zop_release(*credential);
-  zop_wipe(this, sizeof *this);  // a host may be a route with a router's password
+  wipe_bytes(this, sizeof *this);  // a host may be a route with a router's password
 }
 
 OptionResult zop_next_option(const VEM_UC** cursor, OptionKey& key, OptionValue& value) {

@@ -60,5 +60,5 @@ void zop_apply_gui_route(std::u16string* command) {
   } else if (const std::size_t marker = command->find(kPassword); marker != kNowhere) {
     command->replace(marker, end_of_password(*command, marker) - marker, route);
   }
-  zop_wipe(kept, sizeof kept);
+  wipe_bytes(kept, sizeof kept);
 }

@@ -51,8 +51,8 @@ struct Request {
     if (language && language[0] != 0) info.language = language[0];
   }
   ~Request() {
-    zop_wipe(&info, sizeof info);
-    zop_wipe(&texts, sizeof texts);  // a host may be a route with a router's password
+    wipe_bytes(&info, sizeof info);
+    wipe_bytes(&texts, sizeof texts);  // a host may be a route with a router's password
   }
 
   ZopOpenInfo info = ZopOpenInfo::blank();

@@ -75,7 +75,7 @@ void ZopCloseU(ZOP_HANDLE connection) {
   // It may hold a router's password, and no front end can ask for it any more.
   ZopThreadGlobals* const thread = zop_get_globals();
   if (thread && thread->last_opened == connection)
-    zop_wipe(thread->gui_route, sizeof thread->gui_route);
+    wipe_bytes(thread->gui_route, sizeof thread->gui_route);
 }
 
 void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {

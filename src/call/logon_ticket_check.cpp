@@ -17,7 +17,7 @@ constexpr u32 kLongestField = 511;
 class DigestInput {
  public:
   DigestInput() = default;
-  ~DigestInput() { zop_wipe(bytes_, sizeof bytes_); }  // the key has been here
+  ~DigestInput() { wipe_bytes(bytes_, sizeof bytes_); }  // the key has been here
   DigestInput(const DigestInput&) = delete;
   DigestInput& operator=(const DigestInput&) = delete;
 

@@ -36,7 +36,7 @@ class Staging {
     if (reads_secret(connection)) secret_size_ = size;
   }
   ~Staging() {
-    if (secret_size_ != 0) zop_wipe(data_, secret_size_);
+    if (secret_size_ != 0) wipe_bytes(data_, secret_size_);
   }
   u8* data() const { return data_; }
 

@@ -217,8 +217,8 @@ void free_connection(ZopCntl& connection, Caller caller) {
   }
   if (!ref.get()) return;
   PartnerIdentity& partner = connection.partner;  // whose hosts may be routes with passwords
-  zop_wipe(partner.host, sizeof partner.host);
-  zop_wipe(partner.tp_host, sizeof partner.tp_host);
+  wipe_bytes(partner.host, sizeof partner.host);
+  wipe_bytes(partner.tp_host, sizeof partner.tp_host);
   zop_release_block(connection);
 }
 

@@ -1,6 +1,5 @@
 #include "core/connection_memory.h"
 
-#include "base/secret_bytes.h"
 #include "tables/tagged_storage.h"
 #include "trace/trace.h"
 
@@ -20,8 +19,6 @@ void* zop_resize(void* memory, u64 size) {
   return resized;
 }
 
-void zop_wipe(void* bytes, std::size_t length) { wipe_bytes(bytes, length); }
-
 bool zop_assign(OwnedText& text, TextView value) {
   zop_release(text);
   text.data = static_cast<VEM_UC*>(zop_resize(nullptr, (value.size() + 1) * sizeof(VEM_UC)));
@@ -31,19 +28,19 @@ bool zop_assign(OwnedText& text, TextView value) {
 }
 
 void zop_release(OwnedBytes& bytes) {
-  zop_wipe(bytes.data, bytes.length);
+  wipe_bytes(bytes.data, bytes.length);
   zop_resize(bytes.data, 0);
   bytes = {};
 }
 
 void zop_release(OwnedText& text) {
-  zop_wipe(text.data, text.length * sizeof(VEM_UC));
+  wipe_bytes(text.data, text.length * sizeof(VEM_UC));
   zop_resize(text.data, 0);
   text = {};
 }
 
 void zop_release_credentials(LogonData& logon) {
-  zop_wipe(logon.password, sizeof logon.password);
+  wipe_bytes(logon.password, sizeof logon.password);
   zop_release(logon.ticket);
   zop_release(logon.certificate);
   zop_release(logon.external_identity);

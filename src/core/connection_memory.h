@@ -4,6 +4,7 @@
 
 #include <cstddef>
 
+#include "base/secret_bytes.h"
 #include "core/control_block.h"
 
 // Allocates (memory is null), resizes, or frees (size is 0). New bytes are zero. Null after a free
@@ -11,14 +12,11 @@
 void* zop_resize(void* memory, u64 size);
 inline void* zop_resize_ext(void* memory, u64 size) { return zop_resize(memory, size); }
 
-// Overwrites a secret with zeros, also when nothing reads it again.
-void zop_wipe(void* bytes, std::size_t length);
-
 // A local array or record that holds a secret.
 template <class Secret>
 class Wiped {
  public:
-  ~Wiped() { zop_wipe(&secret_, sizeof secret_); }
+  ~Wiped() { wipe_bytes(&secret_, sizeof secret_); }
   Secret& operator*() { return secret_; }
 
  private:

@@ -29,7 +29,7 @@ class TakenQueue {
     zop_resize(stream, 0);
     if (!table) return;
     for (u32 line = ItFillU(table); line != 0; --line)
-      zop_wipe(ItGetLineU(table, line), kLineWidth);
+      wipe_bytes(ItGetLineU(table, line), kLineWidth);
     ItDeleteU(table);
   }
   TakenQueue(const TakenQueue&) = delete;

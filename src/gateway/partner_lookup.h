@@ -14,8 +14,8 @@ namespace cpic {
 struct Partner {
   Partner();  // with the layer's defaults; if it comes to protection, as the initiator
   ~Partner() {  // both may be routes with passwords
-    zop_wipe(&gateway, sizeof gateway);
-    zop_wipe(lu, sizeof lu);
+    wipe_bytes(&gateway, sizeof gateway);
+    wipe_bytes(lu, sizeof lu);
   }
   Partner(const Partner&) = delete;
   Partner& operator=(const Partner&) = delete;
