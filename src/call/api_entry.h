@@ -1,6 +1,5 @@
 // api_entry.h
-// What the exported functions that take a connection begin and end with. The few without it have a
-// CurrentConnection (connection_table.h) if they can fail with a reason.
+// What most exported functions that take a connection begin and end with.
 //
 //   const ApiEntry entry(handle, u"ZopSendData", Use::kAnswer);
 //   if (entry.refusal) return entry.answer(entry.refusal);

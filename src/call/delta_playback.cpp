@@ -113,7 +113,7 @@ GetCode relocate(ZOP_HANDLE handle, u32 id, const DELTA_HEAD& from, TABH* target
   {
     const LockGuard guard(lock);
     const Registration old = find({handle, id});
-    if (!old) return ZOPGET_NO_MEMORY;  // to keep other threads from it until now
+    if (!old) return ZOPGET_NO_MEMORY;  // to touch it: another thread has deleted it
     if (const Registration other = find_in_chain(*head, handle)) {
       give_up(other);
       remove(other);

@@ -84,9 +84,9 @@ inline void zop_name_failed(ConnectionRef connection) {
   if (thread && thread->last.failed == ConnectionRef{}) thread->last.failed = connection;
 }
 
-// Every exported function that works on a connection begins with one (ApiEntry has it), and those
-// that make one begin with one for handle 0. They may be called from a callback amid the work on
-// another connection, which at the end is the current one again.
+// Exported functions that can fail with a reason begin with one, or with an ApiEntry, which has it;
+// those that make a connection do so for handle 0. They may be called from a callback amid the work
+// on another connection, which at the end is the current one again.
 class CurrentConnection {
  public:
   explicit CurrentConnection(ZOP_HANDLE handle) {

@@ -119,8 +119,7 @@ void zop_open_error_file() try {
     *place = std::filesystem::absolute(system_path(file.name), ignored).string();
     open_anew();
   } else if (platform::file_id(place->c_str()) != file.id) {
-    open_anew();  // another process with this folder, or a program that rotates logs, has renamed
-                  // it
+    open_anew();  // another process, or a program that rotates logs, has renamed it
   }
   if (file.stream == nullptr || !is_too_large()) return;
   log_files::set_aside(*place);
