@@ -42,8 +42,8 @@ enum class FileKind { kNone, kDirectory, kOther };
 FileKind file_kind(const char* path);
 
 // The files that the library finds or makes by itself, in folders where others may write. Opening
-// them never waits, takes regular files only, and follows only links of the own user and of root:
-// to whatever these lead, also where a file must belong to somebody.
+// them never waits, takes regular files only, and follows only links of the own user and of root.
+// Where a file must belong to somebody, a link of his may lead to any.
 enum class FoundFile {
   kTables,    // to read, whoever owns it
   kSettings,  // to read; leads a logon, so that it must belong to the own user, to root or to the

@@ -27,18 +27,17 @@ bool belongs_to_folder(const std::string& path, const struct stat& status) {
   return stat(folder.c_str(), &owner) == 0 && owner.st_uid == status.st_uid;
 }
 
-bool may_lead(FoundFile kind, const std::string& path, const struct stat& status) {
-  if (kind == FoundFile::kTables || kind == FoundFile::kLog || is_trusted(status)) return true;
-  return kind == FoundFile::kSettings && belongs_to_folder(path, status);
+bool is_trusted(FoundFile kind, const std::string& path, const struct stat& status) {
+  return is_trusted(status) || (kind == FoundFile::kSettings && belongs_to_folder(path, status));
 }
 
 // Puts the place where a link leads to into the path. What is looked at stays the same link,
 // whatever others do to its name meanwhile.
-bool follow_link(std::string* path) {
+bool follow_link(std::string* path, FoundFile kind) {
   const Descriptor link(open(path->c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   struct stat status;
   if (link.get() == -1 || fstat(link.get(), &status) != 0) return false;
-  if (!is_trusted(status)) {
+  if (!is_trusted(kind, *path, status)) {
     errno = EPERM;
     return false;
   }
@@ -56,13 +55,14 @@ Descriptor open_regular(std::string path, int flags, mode_t permissions, FoundFi
   for (;; ++links) {
     opened =
         open(path.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, permissions);
-    if (opened != -1 || errno != ELOOP || links == kMostLinks || !follow_link(&path)) break;
+    if (opened != -1 || errno != ELOOP || links == kMostLinks || !follow_link(&path, kind)) break;
   }
   Descriptor file(above_standard_streams(opened));
   struct stat status;
   if (file.get() == -1 || fstat(file.get(), &status) != 0) return Descriptor();
-  // Links, which are the own user's or root's, have chosen the file, whoever owns it.
-  const bool is_refused = links == 0 && !may_lead(kind, path, status);
+  // What a link of somebody trusted has chosen may belong to anybody.
+  const bool is_for_all = kind == FoundFile::kTables || kind == FoundFile::kLog || links != 0;
+  const bool is_refused = !is_for_all && !is_trusted(kind, path, status);
   if (S_ISREG(status.st_mode) && !is_refused) return file;
   errno = S_ISDIR(status.st_mode) ? EISDIR : is_refused ? EPERM : EACCES;
   return Descriptor();

@@ -91,10 +91,14 @@ TEST_F(FoundFiles, SettingsMayBelongToWhoeverDeploysThem) {
   }
   ASSERT_EQ(chown(place("program").c_str(), kStranger, kStranger), 0);
   EXPECT_EQ(error_of(place("program/file"), kSettings), 0);
-  EXPECT_EQ(error_of(place("program/file"), kLogons), EPERM);
-  EXPECT_EQ(error_of(place("program/file"), kOwnLog), EPERM);
   std::filesystem::current_path(folder.path / "program");
-  EXPECT_EQ(error_of("file", kSettings), 0);
+  std::filesystem::create_symlink("../profile", "link");
+  std::ofstream("../profile") << "precious";
+  ASSERT_EQ(lchown("link", kStranger, kStranger), 0);
+  for (const auto kind : kAll) {
+    EXPECT_EQ(error_of("file", kind), kind == kLogons || kind == kOwnLog ? EPERM : 0);
+    EXPECT_EQ(error_of("link", kind), kind == kSettings ? 0 : EPERM);
+  }
 }
 
 TEST_F(FoundFiles, WhatHoldsDataIsForItsUserAlone) {
