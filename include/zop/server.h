@@ -93,8 +93,8 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopAcceptExtU(const VEM_UC* command_line);
  * has some of its own, such as ZOP_PING.
  * Answers     what the function answers; ZOP_CLOSED when the caller has gone; ZOP_FAILURE when
  *             there is no such function, which the caller is told; or as ZopGetNameU.
- * Connection  without such a function as after ZopAbortU; closed when no name could be read, or when
- *             the gateway has gone: without a word that takes up to 20 minutes to notice. */
+ * Connection  without such a function as after ZopAbortU; closed when no name could be read, or
+ *             when the gateway has gone: without a word that takes up to 20 minutes to notice. */
 ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
 
 /* Receives the values and tables of the call whose name has been read. That works once a call.

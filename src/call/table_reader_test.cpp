@@ -346,7 +346,9 @@ TEST_F(TableReader, LinesAreCutBehindAWholeCharacter) {
       for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
       const ITAB_H table = want_table(u"T", ZOPTYPE_CHAR, 6).ithandle;
       const Lines lines(2, partner == &kUtf8 ? utf8 : partner->text(line));
-      ASSERT_EQ(receive(partner->header() + partner->table(u"T", static_cast<u32>(lines[0].size()), 2) + form(lines)), RCV_OK);
+      ASSERT_EQ(receive(partner->header() +
+                        partner->table(u"T", static_cast<u32>(lines[0].size()), 2) + form(lines)),
+                RCV_OK);
       EXPECT_EQ(lines_of(table), Lines(2, bytes_of(u"ab ")));
     }
   }

@@ -18,9 +18,9 @@ constexpr char16_t kSettingsDirectory[] = u"/etc/zop";
 // child programs inherit it when it is one of the three standard streams.
 std::FILE* open_file(const char* path, const char* mode, std::FILE* old_stream = nullptr);
 
-// What a file of settings holds, as a stream in memory in place of the given one, which may be null.
-// While somebody rewrites the file, it waits a few milliseconds: half of one could lack the line
-// that asks for protection. Null, with errno, when the file cannot be read.
+// What a file of settings holds, as a stream in memory in place of the given one, which may be
+// null. While somebody rewrites the file, it waits a few milliseconds: half of one could lack the
+// line that asks for protection. Null, with errno, when the file cannot be read.
 std::FILE* settled_copy(std::FILE* file);
 
 enum OpenFlag : int {
