@@ -39,7 +39,8 @@
  * that to another thread, after its return: until then ZopListenU answers ZOP_RETRY. But when the
  * program turns to the next call first, with ZopDispatchU or ZopWaitForRequestU, or closes the
  * connection, the call is aborted, and its caller told that the function has not answered. So the
- * other thread must not call back while this one listens.
+ * other thread must not call back while this one listens. A function that is left by longjmp must
+ * have answered before: else its caller waits until the connection is closed.
  */
 #ifndef ZOP_SERVER_H
 #define ZOP_SERVER_H
