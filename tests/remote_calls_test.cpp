@@ -299,6 +299,24 @@ TEST_F(RemoteCalls, ToAskForARefusalEndsNoConnection) {
   }
 }
 
+TEST_F(RemoteCalls, AFrontEndIsNotAskedForWhileAReplyIsOutstanding) {
+  Site site;
+  const ZOP_HANDLE connection = site.open(kApplicationServer);
+  int32_t a = 1, b = 2, sum = 0;
+  const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
+                                     ZOP_PARAM(u"B", ZOPTYPE_INT, b), ZOP_PARAM_END};
+  const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
+  ASSERT_EQ(ZopCallU(connection, u"Z_ADD", importing, nullptr), ZOP_OK);
+  ZopListenU(connection);
+  VEM_UC command[ZOP_GUI_CONNECT_UNITS];
+  ZOP_ERROR_INFO_EX error;
+  EXPECT_EQ(ZopGuiPrepareU(connection, ZOP_GUI_BY_LIBRARY, 0, 1, nullptr, command, &error),
+            ZOP_FAILURE);
+  EXPECT_EQ(Error(error).message, "The reply to an earlier call must be received first");
+  EXPECT_EQ(ZopReceiveU(connection, exporting, nullptr, nullptr), ZOP_OK) << last_error().message;
+  EXPECT_EQ(sum, 3);
+}
+
 TEST_F(RemoteCalls, ARegisteredProgramServesCallersOfBothDialectsInTurn) {
   Site site;
   site.register_server();

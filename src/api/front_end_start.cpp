@@ -13,6 +13,7 @@
 #include "core/call_trace.h"
 #include "core/connection_ending.h"
 #include "core/connection_options.h"
+#include "core/dialogue.h"
 #include "core/environment_cache.h"
 #include "core/shown_texts.h"
 #include "gateway/driver_services.h"
@@ -229,10 +230,13 @@ ZOP_RC ZopGuiPrepareU(ZOP_HANDLE handle, int32_t mode, int32_t debug, int32_t us
                       ZOP_ERROR_INFO_EX* error) {
   const CurrentConnection current(handle);
   ZOP_TRACE(handle, u"\n>>> %s [%u] ...\n", kPrepare, handle);
-  const ZopCntl* const connection = zop_get_cntl(handle);
+  ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return refuse(handle, ZOP_INVALID_HANDLE, error, kNoSuchConnection);
   if (connect_string == nullptr) {
     return refuse(handle, ZOP_INVALID_PARAMETER, error, u"Connect string is NULL");
+  }
+  if (const ZOP_RC rc = zop_allow(*connection, Use::kCall)) {
+    return zop_fail_with_last_error(rc, error);
   }
   if (mode == ZOP_GUI_BY_PROGRAM && connection->remote_front_end) {
     refuse(handle, ZOP_FAILURE, error, u"DIRODI is already locally started");
