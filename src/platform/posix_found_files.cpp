@@ -13,6 +13,10 @@
 #include "platform/files.h"
 #include "platform/posix_descriptors.h"
 
+#if defined(__SANITIZE_THREAD__)
+#include <sanitizer/tsan_interface.h>
+#endif
+
 namespace platform {
 namespace {
 
@@ -84,6 +88,17 @@ u32 mark_of(int file) {
 
 bool is_still_open(Log log) { return mark_of(log.file) == log.mark; }
 
+// Whoever is in the functions of a stream has its lock, which ThreadSanitizer does not see.
+struct StreamTurn {
+#if defined(__SANITIZE_THREAD__)
+  StreamTurn() { __tsan_acquire(&mark); }
+  ~StreamTurn() { __tsan_release(&mark); }
+  static inline char mark = 0;
+#else
+  StreamTurn() {}
+#endif
+};
+
 // Turns the signal for a file that has grown too large, which ends a process, into an error.
 class NoSizeSignal {
  public:
@@ -103,6 +118,7 @@ class NoSizeSignal {
 };
 
 ssize_t write_log(void* cookie, const char* bytes, std::size_t size) {
+  const StreamTurn turn;
   const Log log = std::bit_cast<Log>(cookie);
   if (!is_still_open(log)) return 0;
   const NoSizeSignal guard;
@@ -115,17 +131,20 @@ ssize_t write_log(void* cookie, const char* bytes, std::size_t size) {
 }
 
 int seek_log(void* cookie, off64_t* place, int origin) {
+  const StreamTurn turn;
   const Log log = std::bit_cast<Log>(cookie);
   *place = is_still_open(log) ? lseek64(log.file, *place, origin) : -1;
   return *place == -1 ? -1 : 0;
 }
 
 int close_log(void* cookie) {
+  const StreamTurn turn;
   const Log log = std::bit_cast<Log>(cookie);
   return is_still_open(log) ? close_descriptor(log.file) : 0;
 }
 
 std::FILE* log_stream(Descriptor file) {
+  const StreamTurn turn;
   lseek(file.get(), 0, SEEK_END);  // for file_size before anything is written
   const Log log = {file.get(), mark_of(file.get())};
   std::FILE* const stream =

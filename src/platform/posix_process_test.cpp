@@ -71,7 +71,7 @@ TEST(Environment, OfASetUserIdProgramOnlyAsksForProtection) {
     if (getauxval(AT_SECURE) == 0) GTEST_SKIP() << "such programs get no rights here";
     EXPECT_EQ(platform::environment("QAP_LIB"), nullptr);
     EXPECT_STREQ(platform::environment("QAP_MODE"), "1");
-    return;
+    _exit(HasFailure() ? 1 : 0);  // a sanitizer cannot search such a process for lost memory
   }
   if (geteuid() != 0) GTEST_SKIP() << "only root can make programs of another user";
   const TestFolder folder;
