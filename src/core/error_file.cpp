@@ -38,7 +38,7 @@ struct ErrorFile {
 constinit platform::Lock lock = {};
 constinit ErrorFile file GUARDED_BY(lock) = {};
 // The whole path of the open file, since the program may change its working directory.
-constinit platform::Lasting<std::string> place GUARDED_BY(lock);
+platform::Lasting<std::string> place GUARDED_BY(lock);
 // Of the calling thread's texts.
 thread_local constinit bool must_not_be_lost = false;
 thread_local constinit bool on_standard_error = false;
