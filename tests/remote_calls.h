@@ -11,6 +11,7 @@
 #include <mutex>
 #include <optional>
 #include <random>
+#include <semaphore>
 #include <thread>
 
 #include "platform/test_folder.h"
@@ -82,10 +83,13 @@ inline ZOP_RC serve_echo(ZOP_HANDLE connection) {
   return rc != ZOP_OK ? rc : ZopSendDataU(connection, value, nullptr);
 }
 
+inline std::counting_semaphore<> mirror_has_read(0);  // a whole call, wherever it is served
+
 inline ZOP_RC serve_mirror(ZOP_HANDLE connection) {
   ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), nullptr),
                         ZOP_TABLE_END};
   if (const ZOP_RC rc = ZopGetDataU(connection, nullptr, tables)) return rc;
+  mirror_has_read.release();
   const Lines lines = lines_of(tables[0].ithandle);
   append(tables[0].ithandle, {lines.rbegin(), lines.rend()});
   return ZopSendDataU(connection, nullptr, tables);
@@ -167,6 +171,7 @@ inline stand_in::Functions application_functions() {
     return reply;
   };
   const auto mirror_lines = [](const Call& call) {
+    mirror_has_read.release();
     Reply reply = {{.tables = call.tables}};
     const auto& lines = call.tables.at("LINES").lines;
     auto& answer = reply.tables["LINES"].lines;

@@ -755,9 +755,14 @@ TEST_P(EveryPartner, CanBeCalledAfterACancelThatComesTooLate) {
                             ZOP_TABLE_END};
       ASSERT_EQ(ZopCallU(connection, u"Z_MIRROR", nullptr, tables), ZOP_OK);
       ZopListenU(connection);
+      mirror_has_read.acquire();  // a cancel before that may end the connection
       std::this_thread::sleep_for(20ms);
       EXPECT_EQ(listens ? await_arrival(connection) : ZOP_OK, ZOP_OK);
-      EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_SOFT), ZOP_CANCELED) << last_error().message;
+      const ZOP_RC rc = ZopCancelU(connection, ZOP_CANCEL_SOFT);
+      // This program ends the conversation with its reply, which may cross the cancel.
+      const bool may_have_ended = GetParam() == kRegistered && !listens;
+      EXPECT_TRUE(rc == ZOP_CANCELED || (may_have_ended && rc == ZOP_CLOSED))
+          << rc << " " << last_error().message;
       ItDeleteU(table);
       if (GetParam() == kRegistered) connection = site.open(kRegistered);
       EXPECT_EQ(add(connection, 2, 3), (Sum{ZOP_OK, 5}));
