@@ -18,6 +18,10 @@ target_link_libraries(test_headers PRIVATE zop_rooms GTest::gtest GTest::gmock)
 target_compile_options(test_headers PRIVATE -O0 -g1 -fPIC)
 target_precompile_headers(test_headers PRIVATE <gmock/gmock.h> <gtest/gtest.h>)
 
+set(most_seconds 300)  # for one test
+if(ZOP_SANITIZE)
+  set(most_seconds 900)
+endif()
 set(test_folders ${CMAKE_SOURCE_DIR}/tests)
 file(GLOB rooms ${CMAKE_SOURCE_DIR}/src/*)
 list(APPEND test_folders ${rooms})
@@ -36,7 +40,7 @@ foreach(folder ${test_folders})
       set_target_properties(${program} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 10)
     endif()
     gtest_discover_tests(${program} TEST_PREFIX "${room}: " DISCOVERY_TIMEOUT 60
-                         PROPERTIES TIMEOUT 300)
+                         PROPERTIES TIMEOUT ${most_seconds})
   endif()
 endforeach()
 set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIES

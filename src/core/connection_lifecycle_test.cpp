@@ -5,6 +5,7 @@
 
 #include "core/connection_buffer.h"
 #include "core/connection_memory.h"
+#include "core/freed_handles.h"
 #include "core/hooks.h"
 #include "core/output_queue.h"
 #include "core/test_transport.h"
@@ -141,6 +142,7 @@ TEST_F(ConnectionLifecycle, AHandlerMayFreeItsConnectionAndOpenItsSuccessor) {
   const ZOP_HANDLE handle = transport.open();
   const ZOP_ON_HANDLE reopen = [](ZOP_HANDLE own, u32, void* scripted) {
     ox_zopfree(own, kHere, __LINE__);
+    zop_end_rest(own);
     while (static_cast<ScriptedTransport*>(scripted)->open() != own) {
     }
   };

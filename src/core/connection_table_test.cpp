@@ -70,6 +70,9 @@ TEST_F(ConnectionTable, OfManyFreedHandlesOnlyTheLastRest) {
 }
 
 TEST_F(ConnectionTable, HandlesThatRestAreGivenBeforeAnOpenFails) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "A full table takes minutes here, and there is one thread";
+#endif
   const Handles all = take(connection_table::kMaxGroups * connection_table::kSlots);
   EXPECT_EQ(open_new(), 0u);
   give_back(all[4711]);

@@ -4,6 +4,7 @@
 
 #include "core/connection_buffer.h"
 #include "core/container_reader.h"
+#include "core/freed_handles.h"
 #include "core/receive_loop.h"
 #include "core/test_transport.h"
 #include "zop/client.h"
@@ -122,6 +123,7 @@ TEST_F(LastErrorReport, AFailureIsThatOfTheConnectionBeingWorkedOn) {
 TEST_F(LastErrorReport, ALaterConnectionWithTheSameHandleIsLeftAlone) {
   const ZOP_HANDLE handle = fail(ZOPIO_ERROR_SYSERROR);
   ox_zopfree(handle, u"test", __LINE__);
+  zop_end_rest(handle);
   while (open_new() != handle) {
   }
   ASSERT_EQ(zop_get_error_info(&old, kReadLastError), 0);

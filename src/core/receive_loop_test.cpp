@@ -4,6 +4,7 @@
 #include <span>
 
 #include "core/container_reader.h"
+#include "core/freed_handles.h"
 #include "core/test_containers.h"
 #include "core/test_transport.h"
 #include "platform/failing_allocations.h"
@@ -269,6 +270,7 @@ TEST_F(ReceiveLoop, AHandlerThatHidesALostConnectionDisturbsNoOther) {
   static ZOP_HANDLE successor;
   zop_receive_handlers.uuid = [](ReceivedContainer& container) {
     zopget_read(container.handle, nullptr, container.length);
+    zop_end_rest(container.handle);
     do successor = partner->accept();
     while (successor != container.handle);
     partner->serve(Bytes{0x05, 0x14} + kEnd);

@@ -242,6 +242,9 @@ TEST_F(XmlOnTheWire, ABrokenStreamOrRootFailsTheReceive) {
 
 // What is compressed in a document is compressed again with the unit that brings its call.
 TEST_F(XmlOnTheWire, DocumentsOfAUnitCannotSwellOutOfAllProportion) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "400 MB take minutes here, and there is one thread";
+#endif
   const Bytes megabyte = stream(packed(compressed("<r>" + std::string(1 << 20, ' ') + "</r>")));
   for (const int documents : {100, 300}) {
     ReplayAccount account = {};
