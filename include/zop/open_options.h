@@ -29,7 +29,7 @@ enum {
 };
 
 typedef struct {
-  const VEM_UC* destination; /* with ZOP_MODE_PARAMETER; otherwise only a name for traces */
+  const VEM_UC* destination; /* with ZOP_MODE_PARAMETER or ZOP_MODE_CPIC; else a name for traces */
   int32_t mode;              /* a ZOP_MODE_ */
   void* connopt;             /* the mode's record, or 0 */
   const VEM_UC* client;      /* 3 characters */

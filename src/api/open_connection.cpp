@@ -171,10 +171,11 @@ bool take_ini_destination(const VEM_UC* destination, const ZopConnectParams* par
 bool take_mode(const ZOP_OPTIONS& options, const ZopConnectParams* params,
                const ProtectionWish& asked, Request& request) {
   const TextView destination = text_or_empty(options.destination);
-  const bool is_named = !destination.empty() && destination != kUnknownDestination;
-  set_text(request.destination, is_named ? destination : kUnknownDestination);
-  if (!(is_named ? zop_take_protection(options.destination, asked, &request.texts)
-                 : take_protection(asked, {}, {}, request.texts))) {
+  set_text(request.destination, destination.empty() ? kUnknownDestination : destination);
+  const bool names_partner =
+      options.mode == ZOP_MODE_CPIC && text_of(request.destination) != kUnknownDestination;
+  if (!(names_partner ? zop_take_protection(options.destination, asked, &request.texts)
+                      : take_protection(asked, {}, {}, request.texts))) {
     return false;
   }
   ZopOpenInfo* const info = &request.info;

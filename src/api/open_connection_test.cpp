@@ -45,6 +45,14 @@ TEST_F(OpenConnection, FromSingleArguments) {
   EXPECT_EQ(outcome_of(ZopOpenU(nullptr)), "Missing options in ZopOpen");
 }
 
+TEST_F(OpenConnection, ANameForTracesLeadsToNoSection) {
+  write_file("vemzop.ini", "DEST=D\nMY-NOTE=x\nQAP_MODE=1\n");
+  EXPECT_EQ(outcome_of(open_v3(0)), "I host=app number=05 gateway=app service=vemgw05");
+  ZOP_CONNOPT_CPIC gateway = {u"gw", u"33"};
+  const ZOP_OPTIONS given = {u"D", ZOP_MODE_CPIC, &gateway};
+  EXPECT_TRUE(outcome_of(ZopOpenU(&given)).starts_with("Keyword with other characters"));
+}
+
 TEST_F(OpenConnection, CutsTextsOfAnyLengthButNoNames) {
   const std::u16string text(5000, u'x');
   const VEM_UC* const x = text.c_str();
