@@ -107,12 +107,12 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
                                              ZOP_ERROR_INFO_EX* error);
 
 /* The two ini files. In the working directory, they must belong to the own user or to root, or be
- * links of these; vemzop.ini may also belong to the directory's owner. It lies there, unless
- * $ZOP_INI names another file or its directory. A section goes from its DEST line to the next.
- * Lines that begin with a blank, *, /, # or ; are comments. But the open fails when a QAP_ keyword
- * is indented or lacks its =, or a keyword has other characters than letters, digits and _. None
- * that counts may exceed 256 characters. With this section, a client opens "TYPE=E DEST=ADDER", and
- * a server registers with "-D ADDER":
+ * links of these; vemzop.ini may also belong to the directory's owner, or to anybody where only
+ * that owner may write. It lies there, unless $ZOP_INI names another file or its directory. A
+ * section goes from its DEST line to the next. Lines that begin with a blank, *, /, # or ; are
+ * comments. But the open fails when a QAP_ keyword is indented or lacks its =, or a keyword has
+ * other characters than letters, digits and _. None that counts may exceed 256 characters. With
+ * this section, a client opens "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
  *
  *     DEST=ADDER
  *     TYPE=R

@@ -147,6 +147,7 @@ TEST_F(IniDestinations, WithoutTheVariableTheFileLiesInTheWorkingDirectory) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can make files of another user";
   constexpr uid_t kStranger = 65534;
   ASSERT_EQ(chown("vemzop.ini", kStranger, kStranger), 0);
+  ASSERT_EQ(chmod(".", 0777), 0);
   EXPECT_EQ(outcome("DEST=D" + kLogon),
             "Open file 'vemzop.ini' failed: 'It belongs to another user'");
 }

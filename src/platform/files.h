@@ -47,7 +47,8 @@ FileKind file_kind(const char* path);
 enum class FoundFile {
   kTables,    // to read, whoever owns it
   kSettings,  // to read; leads a logon, so that it must belong to the own user, to root or to the
-              // folder's owner, such as the one who deploys programs for others
+              // folder's owner, such as the one who deploys programs for others; or to anybody
+              // where only that owner may write
   kLogons,    // to read; must belong to the own user or root
   kLog,       // to append to; users may share it
   kOwnLog,    // to append to; holds what a program sends and receives: made for the own user alone,

@@ -24,15 +24,18 @@ bool is_trusted(const struct stat& status) {
   return status.st_uid == geteuid() || status.st_uid == 0;
 }
 
-// Whoever owns a folder has set up the programs that run there.
-bool belongs_to_folder(const std::string& path, const struct stat& status) {
-  const std::string folder = path.substr(0, path.rfind('/') + 1) + '.';  // npos + 1 is 0
-  struct stat owner;
-  return stat(folder.c_str(), &owner) == 0 && owner.st_uid == status.st_uid;
+// Whoever owns a folder has set up the programs that run there. Where only he may write, he has
+// also put the files of others there, as root does who unpacks an archive.
+bool comes_from_owner_of_folder(const std::string& path, const struct stat& status) {
+  const std::string name = path.substr(0, path.rfind('/') + 1) + '.';  // npos + 1 is 0
+  struct stat folder;
+  return stat(name.c_str(), &folder) == 0 &&
+         (folder.st_uid == status.st_uid || (folder.st_mode & (S_IWGRP | S_IWOTH)) == 0);
 }
 
 bool is_trusted(FoundFile kind, const std::string& path, const struct stat& status) {
-  return is_trusted(status) || (kind == FoundFile::kSettings && belongs_to_folder(path, status));
+  return is_trusted(status) ||
+         (kind == FoundFile::kSettings && comes_from_owner_of_folder(path, status));
 }
 
 // Puts the place where a link leads to into the path. What is looked at stays the same link,

@@ -72,6 +72,7 @@ TEST_F(FoundFiles, WhatBelongsToOthers) {
   std::ofstream(folder.path / "profile") << "precious";
   std::filesystem::create_symlink("profile", folder.path / "link");
   ASSERT_EQ(lchown(place("link").c_str(), kStranger, kStranger), 0);
+  ASSERT_EQ(chmod(folder.path.c_str(), 0777), 0);
   for (const auto kind : kAll) {
     const bool welcome = kind == kTables || kind == kLog;
     EXPECT_EQ(error_of(place("file"), kind), welcome ? 0 : EPERM);
@@ -85,10 +86,13 @@ TEST_F(FoundFiles, SettingsMayBelongToWhoeverDeploysThem) {
   std::ofstream(folder.path / "program/file") << "text";
   ASSERT_EQ(chown(place("program/file").c_str(), kStranger, kStranger), 0);
   std::filesystem::create_symlink("program/file", folder.path / "link");
-  for (const auto kind : {kSettings, kLogons}) {
-    EXPECT_EQ(error_of(place("program/file"), kind), EPERM);
-    EXPECT_EQ(error_of(place("link"), kind), 0);
+  for (const mode_t mode : {0777, 0775, 0755}) {  // who may write there may have put it there
+    ASSERT_EQ(chmod(place("program").c_str(), mode), 0);
+    EXPECT_EQ(error_of(place("program/file"), kSettings), mode == 0755 ? 0 : EPERM);
+    EXPECT_EQ(error_of(place("program/file"), kLogons), EPERM);
+    EXPECT_EQ(error_of(place("link"), kLogons), 0);
   }
+  ASSERT_EQ(chmod(place("program").c_str(), 0777), 0);
   ASSERT_EQ(chown(place("program").c_str(), kStranger, kStranger), 0);
   EXPECT_EQ(error_of(place("program/file"), kSettings), 0);
   std::filesystem::current_path(folder.path / "program");
