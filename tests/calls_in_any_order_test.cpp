@@ -349,15 +349,23 @@ TEST_P(AnyOrder, AServerThatGivesACallBackUpRefusesIt) {
         return ZOP_RC{ZOP_FAILURE};
       },
       nullptr);
+  static bool has_asked;
   ZopInstallFunctionU(
       u"Z_BACK",
       [](ZOP_HANDLE server) {
         EXPECT_EQ(call(server, u"Z_CALLS_ON"), ZOP_CALL);
+        VEM_UC name[ZOP_NAME_UNITS];
+        if (has_asked) {
+          EXPECT_EQ(ZopGetNameU(server, name), ZOP_OK);
+        }
         EXPECT_EQ(ZopCancelU(server, ZOP_CANCEL_HARD), ZOP_CLOSED);
         return ZopSendDataU(server, nullptr, nullptr);
       },
       nullptr);
-  EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_FAILURE);
+  for (const bool asks : {false, true}) {
+    has_asked = asks;
+    EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_FAILURE);
+  }
 }
 
 // The first part of it has left, and the server waits for the rest.

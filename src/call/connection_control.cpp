@@ -30,8 +30,9 @@ ZOP_RC code_of_cancel(IoCode code) {
 bool leaves_call_back(const ZopCntl& connection) {
   const Dialogue now = zop_dialogue(connection);
   const bool is_serving = now == Dialogue::kHasNewCall || now == Dialogue::kServes;
-  return is_serving && connection.calls.awaited != 0 &&
-         (connection.incoming.put_back || connection.calls.functions == 0);
+  const OpenCalls& calls = connection.calls;
+  return is_serving && calls.awaited != 0 &&
+         (connection.incoming.put_back || calls.owed > calls.served);
 }
 
 // Nobody else will receive it. It is read like any other, to learn which of the tables that both

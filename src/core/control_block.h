@@ -288,6 +288,7 @@ struct OpenCalls {
   u32 awaited;            // replies to this side's calls
   SharedValue<u32> owed;  // answers to the partner's, from when their names have been read
   u32 functions;          // installed ones at work on them, inside one another
+  u32 served;             // by the innermost function: so many were owed when it began
   bool receiving;
   bool composing;
   bool awaits_confirmation;  // of a transaction

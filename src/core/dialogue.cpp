@@ -114,7 +114,7 @@ bool zop_owes_answer(const ZopCntl& connection) {
 
 void zop_note_call(ZopCntl& connection) {
   OpenCalls& calls = connection.calls;
-  if (calls.owed == 0) calls.functions = 0;  // others were left by longjmp
+  if (calls.owed == 0) calls.functions = calls.served = 0;  // others were left by longjmp
   calls.owed = calls.owed + 1;
   IncomingCall& call = connection.incoming;
   call.left = call.next_begun = false;

@@ -5,6 +5,8 @@
 // given to another connection.
 #pragma once
 
+#include <utility>
+
 #include "core/connection_table.h"
 
 constexpr u32 kMostResting = 300;
@@ -25,12 +27,14 @@ ZOP_HANDLE zop_end_longest_rest(u32 most);
 class ServedCall {
  public:
   explicit ServedCall(ZopCntl& connection)
-      : ref_(ConnectionRef::of(connection)), outer_functions_(connection.calls.functions++) {}
+      : ref_(ConnectionRef::of(connection)),
+        outer_functions_(connection.calls.functions++),
+        outer_served_(std::exchange(connection.calls.served, connection.calls.owed)) {}
   ~ServedCall();
   ServedCall(const ServedCall&) = delete;
   ServedCall& operator=(const ServedCall&) = delete;
 
  private:
   const ConnectionRef ref_;
-  const u32 outer_functions_;
+  const u32 outer_functions_, outer_served_;
 };
