@@ -43,6 +43,11 @@ u16string_view without_trailing_space(u16string_view text) {
   return text.substr(0, text.find_last_not_of(u" \t\n") + 1);
 }
 
+// In any case, and behind whatever nobody sees.
+bool names_protection(u16string_view text) {
+  return strncasecmpU16(without_leading(text, kUnseen).data(), u"QAP_", 4) == 0;
+}
+
 // A line that is no UTF-8 ends at its first wrong byte, with a replacement character. Taken for the
 // file's end it would hide the keys behind it, such as a wish for protection.
 bool read_line(std::FILE* file, VEM_UC (&text)[kMaxLine + 1]) {
@@ -60,9 +65,15 @@ struct Line {
   bool read(std::FILE* file) {
     VEM_UC text[kMaxLine + 1];
     while (read_line(file, text)) {
-      if (GwISideInfoSplit(key, value, text) == 0) continue;
-      if (strncasecmpU16(key, u"QAP_", 4) == 0) struprU16(key);  // a wish for protection must count
-      return true;
+      if (GwISideInfoSplit(key, value, text) != 0) {
+        if (names_protection(key)) struprU16(key);  // such a wish must count
+        return true;
+      }
+      if (names_protection(text)) {  // without its '=': a mode that nobody can heed
+        copy_text(key, u"QAP_MODE");
+        copy_text(value, u"?");
+        return true;
+      }
     }
     return false;
   }
@@ -378,7 +389,8 @@ i32 GwISideInfoSplit(VEM_UC* key, VEM_UC* value, const VEM_UC* line) {
   const std::size_t equals = text.find(u'=');
   if (equals == text.npos || text.front() == u'#' || text.front() == u'*') return 0;
 
-  copy_text(key, without_trailing_space(without_leading(text.substr(0, equals), kUnseen)));
+  const u16string_view name = without_leading(text.substr(0, equals), kUnseen);
+  copy_text(key, name.substr(0, name.find_last_not_of(kUnseen) + 1));
   const u16string_view rest =
       without_leading(without_leading(text.substr(equals + 1), kUnseen), kValueEnds);
   copy_text(value, without_trailing_space(rest.substr(0, rest.find_first_of(kValueEnds))));

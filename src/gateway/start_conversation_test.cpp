@@ -94,14 +94,17 @@ TEST_F(StartConversation, SaysWhyItCannotFindThePartner) {
   write_side_info(
       "DEST=NOHOST\nTP=x\nDEST=NOSERV\nGWHOST=h\n"
       "DEST=LETTER\nGWHOST=h\nGWSERV=s\nPROTOCOL=J\n"
-      "DEST=MODE\nGWHOST=h\nGWSERV=s\nPROTOCOL=R\nQAP_MODE=ON\n");
+      "DEST=MODE\nGWHOST=h\nGWSERV=s\nPROTOCOL=R\nQAP_MODE=ON\n"
+      "DEST=HIDDEN\nGWHOST=h\nGWSERV=s\nPROTOCOL=R\nqap_mode\u00A0=ON\n"
+      "DEST=COLON\nGWHOST=h\nGWSERV=s\nPROTOCOL=R\n\u200Bqap_mode:1\n");
   const struct {
     const VEM_UC* destination;
     u32 code;
     const char* error;
   } cases[] = {{u"", 775, "775"},      {nullptr, 775, "775"},  {u"OTHER", 20, "472"},
                {u"NOHOST", 20, "479"}, {u"NOSERV", 20, "480"}, {u"SHOP", 20, "481"},
-               {u"LETTER", 19, "769"}, {u"MODE", 19, "769"}};
+               {u"LETTER", 19, "769"}, {u"MODE", 19, "769"},   {u"HIDDEN", 19, "769"},
+               {u"COLON", 19, "769"}};
   for (const auto& [destination, code, error] : cases) {
     EXPECT_EQ(CMINIT(id, destination, nullptr), code) << error;
     EXPECT_EQ(error_field(ERR_FLD_RC), error);
