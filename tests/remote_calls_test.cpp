@@ -365,6 +365,69 @@ TEST_F(RemoteCalls, NoOlderFailureIsToldInPlaceOfANewOne) {
   EXPECT_TRUE(error.says("type unknown")) << error.message;
 }
 
+// But a question that finds nothing is no failure: an error handler may ask it first.
+TEST_F(RemoteCalls, EveryFunctionTellsItsOwnReason) {
+  Site site;
+  constexpr const char* kOlder = "Function Z_OLDER is not known";
+  ZOP_HANDLE connection = 0, failed = 0;
+  void* object;
+  ITAB_H rows;
+  VEM_UC ticket[1024];
+  VEM_UC* exception;
+  const struct {
+    const char* what;
+    ZOP_RC code;
+    const char* reason;
+    std::function<ZOP_RC()> run;
+  } kCases[] = {
+      {"context", ZOP_FAILURE, kOlder,
+       [&] { return ZopGetAttachedContextU(connection, &object, nullptr); }},
+      {"ticket", ZOP_FAILURE, kOlder, [&] { return ZopGetTicketU(connection, ticket); }},
+      {"failed one", ZOP_CLOSED, kOlder, [&] { return ZopIsValidHandleU(failed, nullptr); }},
+      {"attributes", ZOP_FAILURE, "ZopGetAttributes: the record is missing",
+       [&] { return ZopGetAttributesU(connection, nullptr); }},
+      {"client id", ZOP_INVALID_PARAMETER, "ZopSetClientIdEx: an argument is missing",
+       [&] { return ZopSetClientIdExU(connection, nullptr, 3); }},
+      {"enqueue key", ZOP_INVALID_PARAMETER, "ZopSetEnqueueKey: an argument is missing",
+       [&] { return ZopSetEnqueueKeyU(connection, nullptr); }},
+      {"mode", ZOP_INVALID_PARAMETER, "ZopQapMode: an argument is missing",
+       [&] { return ZopQapModeU(connection, nullptr); }},
+      {"closed one", ZOP_INVALID_HANDLE, "Invalid ZOP handle or connection already closed",
+       [&] {
+         ZOP_STATISTIC statistic;
+         ZopCloseU(connection);
+         return ZopStatisticU(connection, &statistic);
+       }},
+      {"control", ZOP_CALL_NOT_SUPPORTED, "ZopIoCtl: this is not supported",
+       [&] { return ZopIoCtlU(connection, 4711, 0, nullptr, 0, nullptr); }},
+      {"structure", ZOP_INVALID_PARAMETER, "The length 3 does not fit the type of field NUMBER",
+       [] {
+         const ZOP_TYPE_ELEMENT field = {u"NUMBER", ZOPTYPE_INT, 3, 0};
+         ZOP_TYPEHANDLE type;
+         return ZopInstallStructureU(u"Z_ROW", &field, 1, &type);
+       }},
+      {"file", ZOP_FAILURE, "Cannot open /nowhere/row.h",
+       [&] { return ZopStructureToFileByNameU(connection, u"Z_ROW", u"/nowhere/row.h"); }},
+      {"header", ZOP_FAILURE, "Function ZOP_GET_FUNCTION_INTERFACE is not",
+       [&] { return ZopStructureToFileByNameU(connection, u"Z_ROW", u"row.h"); }},
+      {"interface", ZOP_SYS_EXCEPTION, "Function ZOP_GET_FUNCTION_INTERFACE is not",
+       [&] { return ZopGetFunctionInfoAsTableU(connection, u"Z_ADD", &rows, &exception); }},
+      {"clean-up", ZOP_CLOSED, "The partner cannot forget",
+       [&] { return ZopCleanupContextU(site.open(kStarted)); }},
+  };
+  for (const auto& [what, code, reason, run] : kCases) {
+    SCOPED_TRACE(what);
+    connection = site.open(kApplicationServer);
+    failed = site.open(kApplicationServer);
+    ASSERT_EQ(add(failed, 1, 2, u"Z_OLDER").rc, ZOP_SYS_EXCEPTION);
+    EXPECT_EQ(run(), code);
+    const Error error = last_error();
+    EXPECT_TRUE(error.says(reason)) << error.message;
+    ZopCloseU(connection);
+    ZopCloseU(failed);
+  }
+}
+
 TEST_F(RemoteCalls, AProgramThatIsNotThereIsNamed) {
   Site site;
   Error error;
@@ -589,6 +652,21 @@ TEST_P(EveryProgram, ReturnsTheStructuresOfANewerCallerWhole) {
 TEST_P(EveryProgram, CallsInstalledFunctionsOfItsCallerBack) {
   Site site;
   EXPECT_EQ(add(site.connect(GetParam()), 2, 20, u"Z_ADD_TWICE"), (Sum{ZOP_OK, 42}));
+}
+
+// Whatever its caller asks of the connection before it asks why.
+TEST_P(EveryProgram, FailsWithTheFunctionThatItCallsBack) {
+  Site site;
+  const ZOP_HANDLE connection = site.connect(GetParam());
+  const auto give_up = [](ZOP_HANDLE caller) -> ZOP_RC {
+    ZopAbortU(caller, u"No");
+    return ZOP_FAILURE;
+  };
+  ZopInstallFunctionU(u"Z_ADD", give_up, nullptr);
+  EXPECT_EQ(add(connection, 2, 20, u"Z_ADD_TWICE").rc, ZOP_FAILURE);
+  void* context;
+  EXPECT_EQ(ZopGetAttachedContextU(connection, &context, nullptr), ZOP_INVALID_HANDLE);
+  EXPECT_EQ(last_error().message, "The function that served a call back has answered ZOP_FAILURE");
 }
 
 TEST_P(EveryProgram, CallsBackToACallerThatServesByName) {

@@ -48,7 +48,8 @@ static_assert(sizeof(ZOP_ERROR_INFO_EX) == 1096 && sizeof(ZOP_ERROR_INFO) == 109
 /* Tells why the calling thread's last call of the library has failed, and forgets it: ask once,
  * right after the failure, since after a success what it tells means nothing. An exception can be
  * asked for again until the next call. With ZOP_INVALID_PARAMETER it names the value that does not
- * fit.
+ * fit, or the function. A question that finds nothing, such as ZopGetAttachedContextU with
+ * ZOP_FAILURE, leaves what an earlier failure has to tell.
  * Takes       the record to fill, which gets a key and a message in any case.
  * Answers     0, or 1 when nothing is known.
  * Connection  the one that has failed is as after ZopCloseU; after a mere refusal it goes on. */

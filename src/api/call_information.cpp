@@ -3,7 +3,6 @@
 
 #include "api/unit_records.h"
 #include "core/call_trace.h"
-#include "platform/notices.h"
 #include "tables/attempt.h"
 #include "text/formatted_text.h"
 
@@ -95,14 +94,14 @@ ZOP_RC get_unit(ZOP_HANDLE handle, ITAB_H calls) {
 }  // namespace
 
 ZOP_RC ZopGetCallInfoU(ZOP_HANDLE connection, ZOP_CALL_INFO* call) {
-  platform::announce_thread();
+  const CurrentConnection current(connection);
   static constexpr VEM_UC kName[] = u"ZopGetCallInfo";
   ZOP_TRACE(connection, u">>>> %s [%u] ... \n", kName, connection);
   return zop_trace_return(connection, kName, get_call(connection, call), nullptr, kAskIfTraced);
 }
 
 ZOP_RC ZopGetLuwInfoU(ZOP_HANDLE connection, ITAB_H calls) {
-  platform::announce_thread();
+  const CurrentConnection current(connection);
   return zop_trace_return(connection, u"ZopGetLuwInfo", get_unit(connection, calls), nullptr,
                           kAskIfTraced);
 }

@@ -5,10 +5,10 @@
 #include "api/library_start_stop.h"
 #include "call/api_entry.h"
 #include "call/iso_languages.h"
+#include "core/last_error.h"
 #include "core/playback_driver.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"
-#include "platform/notices.h"
 #include "text/formatted_text.h"
 
 namespace {
@@ -114,7 +114,10 @@ ZOP_HANDLE zopOrgHandle(ZOP_HANDLE handle) {
 }
 
 ZOP_RC ZopGetAttributesU(ZOP_HANDLE handle, ZOP_ATTRIBUTES* attributes) {
-  if (attributes == nullptr) return ZOP_FAILURE;
+  if (attributes == nullptr) {
+    zop_note_refusal(u"ZopGetAttributes: the record is missing");
+    return ZOP_FAILURE;
+  }
   *attributes = {};
   ZopCntl* const connection = zop_get_globals() != nullptr ? zop_get_cntl(handle) : nullptr;
   if (connection == nullptr) {
@@ -172,12 +175,13 @@ ZOP_RC ZopDetachContextU(ZOP_HANDLE connection, ZOP_ON_HANDLE* on_close, ZOP_ON_
 // ---- Code pages ---------------------------------------------------------------------------------
 
 ZOP_RC ZopSetCodePageU(ZOP_HANDLE handle, const VEM_UC* code_page) {
-  platform::announce_thread();
+  const CurrentConnection current(handle);
+  const auto refuse = [](ZOP_RC code) { return zop_with_reason(u"ZopSetCodePage", code); };
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
   ZopCntl* const connection = zop_get_cntl(handle);
-  if (connection == nullptr) return ZOP_INVALID_HANDLE;
-  if (!zop_owner_check(handle)) return ZOP_NOT_OWNER;
-  if (code_page == nullptr) return ZOP_INVALID_PARAMETER;
+  if (connection == nullptr) return refuse(ZOP_INVALID_HANDLE);
+  if (!zop_owner_check(handle)) return refuse(ZOP_NOT_OWNER);
+  if (code_page == nullptr) return refuse(ZOP_INVALID_PARAMETER);
 
   const TextView text = code_page;
   if (text.starts_with(u'*')) {
@@ -186,7 +190,7 @@ ZOP_RC ZopSetCodePageU(ZOP_HANDLE handle, const VEM_UC* code_page) {
   } else {
     ZOP_TRACE(handle, u"\n>>> [%d] ZopSetCodePage (%.4s)...\n", handle, code_page);
     CodePage& page = connection->format.code_page;
-    if (text.size() > page.size()) return ZOP_INVALID_PARAMETER;
+    if (text.size() > page.size()) return refuse(ZOP_INVALID_PARAMETER);
     page.fill(u'0');
     std::ranges::copy_backward(text, page.end());
   }

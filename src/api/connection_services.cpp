@@ -3,6 +3,7 @@
 #include "call/iso_languages.h"
 #include "core/call_statistics.h"
 #include "core/connection_table.h"
+#include "core/last_error.h"
 #include "core/uuids.h"
 #include "platform/notices.h"
 #include "trace/trace.h"
@@ -31,10 +32,11 @@ void copy_parties(const ZopCntl& connection, ZOP_STATISTIC& record) {
 }  // namespace
 
 ZOP_RC ZopStatisticU(ZOP_HANDLE handle, ZOP_STATISTIC* statistic) {
-  platform::announce_thread();
+  const CurrentConnection current(handle);
+  static constexpr VEM_UC kName[] = u"ZopStatistic";
   const ZopCntl* const connection = zop_get_cntl(handle);
-  if (connection == nullptr) return ZOP_INVALID_HANDLE;
-  if (statistic == nullptr) return ZOP_INVALID_PARAMETER;
+  if (connection == nullptr) return zop_with_reason(kName, ZOP_INVALID_HANDLE);
+  if (statistic == nullptr) return zop_with_reason(kName, ZOP_INVALID_PARAMETER);
   const ZopCallStatistics& kept = connection->statistics;
   *statistic = {.flag = kept.off,
                 .recv_bytes_sum = kept.recv_bytes_sum,

@@ -7,6 +7,7 @@
 #include "api/service_hooks.h"
 #include "call/table_deltas.h"
 #include "compression/compressor_lock.h"
+#include "core/last_error.h"
 #include "core/playback_driver.h"
 #include "core/trace_files.h"
 #include "platform/notices.h"
@@ -97,7 +98,7 @@ void ZopSetParameterU(const VEM_UC* name, const VEM_UC* value) {
 
 ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_bytes, void* input,
                  int32_t output_bytes, void* output) {
-  platform::announce_thread();
+  const CurrentConnection current(connection);
   if (output != nullptr && output_bytes > 0) std::memset(output, 0, output_bytes);
   const Buffer in = {input, input_bytes};
   const Buffer out = {output, output_bytes};
@@ -120,6 +121,6 @@ ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_bytes, void
     case ZOP_IOCTL_COMPRESSOR_LOCK:
       return code_of(set_compressor_lock(in));
     default:
-      return ZOP_CALL_NOT_SUPPORTED;
+      return zop_with_reason(u"ZopIoCtl", ZOP_CALL_NOT_SUPPORTED);
   }
 }

@@ -5,7 +5,7 @@
 #include "api/connect_string.h"
 #include "core/call_trace.h"
 #include "core/connection_memory.h"
-#include "platform/notices.h"
+#include "core/last_error.h"
 #include "zop/logon.h"
 
 namespace {
@@ -73,21 +73,23 @@ ZOP_RC ZopGetTicketU(ZOP_HANDLE handle, VEM_UC* ticket) {
 }
 
 ZOP_RC ZopGetEnqueueKeyU(ZOP_HANDLE handle, VEM_UC* key, uint32_t units) {
-  platform::announce_thread();
+  const CurrentConnection current(handle);
+  static constexpr VEM_UC kName[] = u"ZopGetEnqueueKey";
   const ZopCntl* connection = zop_get_cntl(handle);
-  if (!connection) return ZOP_INVALID_HANDLE;
+  if (!connection) return zop_with_reason(kName, ZOP_INVALID_HANDLE);
   if (units == 0) return ZOP_OK;
-  if (!key) return ZOP_INVALID_PARAMETER;
+  if (!key) return zop_with_reason(kName, ZOP_INVALID_PARAMETER);
   store_text(key, units,
              text_within(connection->enqueue_key, kLongestEnqueueKey).substr(0, units - 1), 0);
   return ZOP_OK;
 }
 
 ZOP_RC ZopSetEnqueueKeyU(ZOP_HANDLE handle, const VEM_UC* key) {
-  platform::announce_thread();
+  const CurrentConnection current(handle);
+  static constexpr VEM_UC kName[] = u"ZopSetEnqueueKey";
   ZopCntl* connection = zop_get_cntl(handle);
-  if (!connection) return ZOP_INVALID_HANDLE;
-  if (!key) return ZOP_INVALID_PARAMETER;
+  if (!connection) return zop_with_reason(kName, ZOP_INVALID_HANDLE);
+  if (!key) return zop_with_reason(kName, ZOP_INVALID_PARAMETER);
   if (key[0] == 0) return ZOP_OK;
   set_text(connection->enqueue_key, text_within(key, kLongestEnqueueKey));
   connection->state.message_started = false;  // the key travels in the connect header
@@ -95,17 +97,18 @@ ZOP_RC ZopSetEnqueueKeyU(ZOP_HANDLE handle, const VEM_UC* key) {
 }
 
 ZOP_RC ZopGetClientIdU(ZOP_HANDLE handle, void* id, uint32_t* bytes) {
-  platform::announce_thread();
-  return copy_client_id(handle, &ClientId::received_plain, id, bytes);
+  const CurrentConnection current(handle);
+  return zop_with_reason(u"ZopGetClientId",
+                         copy_client_id(handle, &ClientId::received_plain, id, bytes));
 }
 
 ZOP_RC ZopGetClientIdExU(ZOP_HANDLE handle, void* id, uint32_t* bytes) {
-  platform::announce_thread();
+  const CurrentConnection current(handle);
   ZOP_TRACE(handle, u">>>> ZopGetClientIdEx [%u]\n", handle);
   const bool had_room = bytes && *bytes != 0;
   const ZOP_RC rc = copy_client_id(handle, &ClientId::received_extended, id, bytes);
   if ((rc == ZOP_OK || rc == ZOP_MEMORY_INSUFFICIENT) && zop_is_trace_on(handle)) {
     trace_client_id(handle, rc, had_room, *bytes);
   }
-  return rc;
+  return zop_with_reason(u"ZopGetClientIdEx", rc);
 }

@@ -5,6 +5,7 @@
 #include "api/library_start_stop.h"
 #include "call/structure_types.h"
 #include "core/call_trace.h"
+#include "core/last_error.h"
 #include "core/shown_texts.h"
 
 namespace {
@@ -33,6 +34,8 @@ template <class Element>
 ZOP_RC check_fields(const VEM_UC* name, const Element* fields, u32 count) {
   for (const Element& field : std::span(fields, fields != nullptr ? count : 0)) {
     if (!check_field(zop_shown(name), zop_shown(field.name), field.type, field.length)) {
+      zop_note_refusal(u"The length %u does not fit the type of field %s of structure %s",
+                       field.length, zop_shown(field.name), zop_shown(name));
       return ZOP_INVALID_PARAMETER;
     }
   }
@@ -43,6 +46,8 @@ ZOP_RC check_fields(const VEM_UC* name, const Element* fields, u32 count) {
 
 ZOP_RC refuse(const VEM_UC* api_name, const VEM_UC* reason, ZOP_RC rc = ZOP_INVALID_PARAMETER) {
   zop_error_printf(0, u"*> %s : %s\n", api_name, reason);
+  zop_note_refusal(u"%s: %s", api_name, reason);
+  if (rc == ZOP_MEMORY_INSUFFICIENT) zop_set_error_group(ZOP_ERROR_RESOURCE);
   return rc;
 }
 
@@ -53,7 +58,9 @@ ZOP_RC install(const VEM_UC* api_name, const VEM_UC* name, const void* fields, Z
   ZopTypeCandidate candidate = {};
   const DescriptorResult built = fields && type ? build(&candidate) : kDescriptorRefused;
   if (built == kDescriptorNoMemory) return refuse(api_name, u"no memory", ZOP_MEMORY_INSUFFICIENT);
-  if (built == kDescriptorNotSupported) return ZOP_CALL_NOT_SUPPORTED;
+  if (built == kDescriptorNotSupported) {
+    return refuse(api_name, u"a field would hold an address", ZOP_CALL_NOT_SUPPORTED);
+  }
   if (built != kDescriptorBuilt) return refuse(api_name, u"Wrong parameters");
   bool is_new = false;
   const ZOP_RC rc = zopInstallType(&candidate, &is_new, type);

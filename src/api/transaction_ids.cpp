@@ -3,6 +3,7 @@
 #include "api/library_calls.h"
 #include "api/unit_records.h"
 #include "core/dialogue.h"
+#include "core/last_error.h"
 #include "platform/clocks.h"
 #include "platform/lock.h"
 #include "platform/process.h"
@@ -60,7 +61,8 @@ constexpr u32 kDigitsPerWord = 6;
 }  // namespace
 
 ZOP_RC ZopCreateLocalTransIDU(VEM_UC tid[ZOP_TID_LENGTH]) {
-  if (tid == nullptr) return ZOP_INVALID_PARAMETER;
+  const CurrentConnection none(0);
+  if (tid == nullptr) return zop_with_reason(u"ZopCreateLocalTransID", ZOP_INVALID_PARAMETER);
   TidText made;
   make_tid(made);
   std::copy_n(made, ZOP_TID_LENGTH, tid);

@@ -66,7 +66,6 @@ ZOP_RC ship(ZOP_HANDLE handle, const VEM_UC* tid, ITAB_H state, ITAB_H data) {
 
 ZOP_RC insert(ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* importing,
               ZOP_TABLE* tables, const VEM_UC* queue, i32 counter, const VEM_UC* given_tid) {
-  const CurrentConnection current(handle);
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
   if (!zop_owner_check(handle)) return ZOP_NOT_OWNER;
   if (ZopCntl* const connection = zop_get_cntl(handle)) {
@@ -97,12 +96,15 @@ ZOP_RC insert(ZOP_HANDLE handle, const VEM_UC* function, const ZOP_PARAMETER* im
 ZOP_RC ZopQueueInsertU(ZOP_HANDLE connection, const VEM_UC* function,
                        const ZOP_PARAMETER* importing, ZOP_TABLE* tables, const VEM_UC* queue,
                        int32_t counter, const VEM_UC* tid) {
+  const CurrentConnection current(connection);
   if (queue != nullptr) ZOP_TRACE(connection, u"\n>>> ZopQueueInsert ...\n");
-  return insert(connection, function, importing, tables, queue, counter, tid);
+  return zop_with_reason(u"ZopQueueInsert",
+                         insert(connection, function, importing, tables, queue, counter, tid));
 }
 
 ZOP_RC ZopIndirectCallExU(ZOP_HANDLE connection, const VEM_UC* function,
                           const ZOP_PARAMETER* importing, ZOP_TABLE* tables, const VEM_UC* tid) {
+  const CurrentConnection current(connection);
   const bool traced = zop_is_trace_on(connection);
   if (traced) zop_trace_puts(u"\n>>> ZopIndirectCallEx ...\n");
   const ZOP_RC rc = ZopQueueInsertU(connection, function, importing, tables, nullptr, 0, tid);

@@ -43,6 +43,7 @@ ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlag
   *traced = zop_is_trace_on(handle);
   if (zop_settings.safe_mode && ZopHealthCheckU(nullptr) != 0) [[unlikely]] {
     zop_error_printf(handle, u"ZopHealthCheck failed. Some memory areas are no more valid\n");
+    zop_note_refusal(u"Some memory areas are no more valid");
     return ZOP_MEMORY_INSUFFICIENT;
   }
   if (*traced && (flags & kTraceNameOnly) != 0) {
@@ -58,28 +59,6 @@ ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlag
   if ((flags & kRefuseBroken) != 0 && zop_has_ended(*found)) return zop_refuse(handle, ZOP_CLOSED);
   *connection = found;
   return ZOP_OK;
-}
-
-ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code) {
-  ZopThreadGlobals* const thread = zop_get_globals();
-  if (thread == nullptr) return code;
-  ZopCntl* const connection = code == ZOP_CLOSED ? zop_get_cntl(handle) : nullptr;
-  // What has ended a connection is still the reason.
-  const LastError& last = thread->last;
-  if (connection != nullptr && last.has_code() && last.failed == ConnectionRef::of(*connection)) {
-    return code;
-  }
-
-  zop_clear_last_failure();
-  if (connection != nullptr) {
-    zop_set_io_error(ZOPIO_ERROR_SYSERROR, __LINE__);
-    zop_set_message_quiet(u"The connection has ended");
-  } else if (code == ZOP_INVALID_HANDLE) {
-    zop_note_bad_handle(handle, __LINE__);
-  } else {
-    zop_set_message_quiet(u"The connection belongs to another thread");
-  }
-  return code;
 }
 
 ZOP_RC zop_check_param_array(const ZOP_PARAMETER* parameters, ZOP_HANDLE handle,

@@ -11,6 +11,7 @@
 #include "core/call_trace.h"
 #include "core/connection_table.h"
 #include "core/dialogue.h"
+#include "core/last_error.h"
 
 enum EntryFlags : u32 {
   kAcceptBroken = 0,
@@ -23,10 +24,6 @@ enum EntryFlags : u32 {
 // the entry, and the caller the result. *connection is null after a refusal.
 ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlags flags,
                             bool* traced, ZopCntl** connection);
-
-// Makes ZOP_NOT_OWNER, ZOP_INVALID_HANDLE or ZOP_CLOSED the thread's last error, or an older
-// failure would be told as its reason. Answers the code.
-ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code);
 
 // Results that do not go into the error file.
 inline constexpr u32 kNormalAfterReceive[] = {ZOP_CALL, ZOP_EXCEPTION, ZOP_CLOSED, 0};

@@ -8,6 +8,7 @@
 #include "core/connection_buffer.h"
 #include "core/connection_ending.h"
 #include "core/last_error.h"
+#include "core/shown_texts.h"
 #include "core/thread_block.h"
 #include "core/value_dump.h"
 
@@ -125,6 +126,10 @@ ZOP_RC take_call_back(const ApiEntry& entry) {
   if (rc == ZOP_NOT_FOUND) return ZOP_CALL;
   ZopCntl* const connection = entry.ref.get();
   if (rc == ZOP_OK) return connection ? zop_allow(*connection, Use::kReceiveReply) : ZOP_CLOSED;
+  if (!zop_has_reason()) {
+    zop_set_message(u"The function that served a call back has answered %s",
+                    zop_return_code_name(rc));
+  }
   // Whether the partner has been answered is not known, and its reply must not pass for that of a
   // later call.
   zop_close_after_failure(entry.ref);

@@ -108,8 +108,14 @@ ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection) {
   const ApiEntry entry(connection, u"ZopCleanupContext", Use::kCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   ZopCntl& block = *entry.connection;
-  const bool can_reset = !zop_has_ended(block) && zop_partner_can_reset(block);
-  const ZOP_RC rc = can_reset ? ox_zopreset_send(connection, &block, &block.driver) : ZOP_CLOSED;
+  ZOP_RC rc = ZOP_CLOSED;
+  if (zop_has_ended(block)) {
+    zop_refuse(connection, rc);
+  } else if (zop_partner_can_reset(block)) {
+    rc = ox_zopreset_send(connection, &block, &block.driver);
+  } else {
+    zop_note_refusal(u"The partner cannot forget what earlier calls have left with it");
+  }
   if (rc == ZOP_CLOSED && entry.ref.get() != nullptr) zopClose(connection, kModule, __LINE__);
   return entry.answer(rc);
 }

@@ -149,6 +149,7 @@ u32 zop_clear_thread_call(ZopRecvDesc* descriptor) {
   const auto keep = [](auto& field, const VEM_UC* text, u8 length) {
     return static_cast<u8>(store_text(field, std::size(field), {text, length}, 0));
   };
+  thread->has_reason = true;
   ExceptionInfo& last = thread->exception_info;
   last.message_length = keep(last.message, descriptor->message, descriptor->message_length);
   last.key_length = keep(last.key, descriptor->message_id, descriptor->message_id_length);

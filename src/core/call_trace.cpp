@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "core/last_error.h"
 #include "core/shown_texts.h"
 #include "core/value_dump.h"
 #include "zop/tables.h"
@@ -193,6 +194,7 @@ bool is_listed(ZOP_RC code, const u32* codes) {
 
 ZOP_RC call_trace::write_result(ZOP_HANDLE handle, const VEM_UC* function, ZOP_RC code,
                                 const u32* normal_codes, i32 traced) {
+  zop_with_reason(zop_shown(function), code);
   static constexpr VEM_UC kLine[] = u"<* %s [%u] : returns %d:%s\n";
   if (code != ZOP_OK && !is_listed(code, normal_codes)) {
     zop_error_printf(handle, kLine, zop_shown(function), handle, code, zop_return_code_name(code));

@@ -85,8 +85,9 @@ inline void zop_name_failed(ConnectionRef connection) {
 }
 
 // Exported functions that can fail with a reason begin with one, or with an ApiEntry, which has it;
-// those that make a connection do so for handle 0. They may be called from a callback amid the work
-// on another connection, which at the end is the current one again.
+// those that make a connection do so for handle 0. They end with zop_with_reason (last_error.h),
+// which ApiEntry and zop_trace_return do by themselves. They may be called from a callback amid the
+// work on another connection, which at the end is the current one again.
 class CurrentConnection {
  public:
   explicit CurrentConnection(ZOP_HANDLE handle) {
@@ -94,16 +95,22 @@ class CurrentConnection {
     ZopThreadGlobals* const thread = zop_get_globals();
     if (!thread) return;
     earlier_ = thread->current;
+    had_reason_ = thread->has_reason;
+    thread->has_reason = false;
     zop_set_current(*thread, handle);
   }
   ~CurrentConnection() {
-    if (ZopThreadGlobals* const thread = thread_block::current) thread->current = earlier_;
+    ZopThreadGlobals* const thread = thread_block::current;
+    if (!thread) return;
+    thread->current = earlier_;
+    thread->has_reason |= had_reason_;
   }
   CurrentConnection(const CurrentConnection&) = delete;
   CurrentConnection& operator=(const CurrentConnection&) = delete;
 
  private:
   ConnectionRef earlier_ = {};
+  bool had_reason_ = false;
 };
 
 // ---- The table -------------------------------------------------------------------------------

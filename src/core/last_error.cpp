@@ -1,5 +1,6 @@
 #include "core/last_error.h"
 
+#include "core/connection_errors.h"
 #include "core/connection_lifecycle.h"
 #include "core/dialogue.h"
 #include "core/settings.h"
@@ -232,6 +233,44 @@ void zop_clear_last_failure() {
 
 void zop_set_error_group(u32 group) {
   if (ZopThreadGlobals* thread = zop_get_globals()) thread->last.group = group;
+}
+
+ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code) {
+  ZopThreadGlobals* const thread = zop_get_globals();
+  if (!thread) return code;
+  const LastError& last = thread->last;
+  const bool is_failure = last.has_code() || (last.group == 0 && thread->message[0] != 0);
+  const ZopCntl* const connection = zop_get_cntl(handle);  // null: its end may have freed it
+  const bool is_its_own = connection ? last.failed == ConnectionRef::of(*connection)
+                                     : handle != 0 && last.failed.handle == handle;
+  if (is_failure && is_its_own) return code;
+
+  zop_clear_last_failure();
+  if (!connection) {
+    zop_note_bad_handle(handle, __LINE__);
+  } else if (code == ZOP_CLOSED) {
+    zop_set_io_error(ZOPIO_ERROR_SYSERROR, __LINE__);
+    zop_set_message_quiet(u"The connection has ended");
+  } else {
+    zop_set_message_quiet(u"The connection belongs to another thread");
+  }
+  return code;
+}
+
+ZOP_RC zop_with_reason(const VEM_UC* function, ZOP_RC code) {
+  if (zop_has_reason()) return code;
+  if (code == ZOP_INVALID_HANDLE || code == ZOP_NOT_OWNER) {
+    return zop_refuse(zop_get_globals()->current.handle, code);
+  }
+  if (code == ZOP_INVALID_PARAMETER) {
+    zop_note_refusal(u"%s: an argument is missing or cannot be", function);
+  } else if (code == ZOP_CALL_NOT_SUPPORTED) {
+    zop_note_refusal(u"%s: this is not supported", function);
+  } else if (code == ZOP_MEMORY_INSUFFICIENT) {
+    zop_note_refusal(u"Unable to allocate needed memory");
+    zop_set_error_group(ZOP_ERROR_RESOURCE);
+  }
+  return code;
 }
 
 KeptFailure::KeptFailure() {

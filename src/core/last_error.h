@@ -35,6 +35,22 @@ void zop_note_refusal(Format<A...> format, A... arguments) {
   zop_set_error_group(ZOP_ERROR_PROGRAM);
 }
 
+// Whether the running function of the interface has recorded why it fails, or cannot.
+inline bool zop_has_reason() {
+  const ZopThreadGlobals* const thread = zop_get_globals();
+  return !thread || thread->has_reason;
+}
+
+// Makes ZOP_NOT_OWNER, ZOP_INVALID_HANDLE or ZOP_CLOSED the thread's last error, or an older
+// failure would be told as its reason; but what has ended that connection stays. Answers the code.
+ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code);
+
+// At the end of a function that has begun with a CurrentConnection. When it has recorded no reason,
+// what the code says becomes one, or the program would hear that of an older failure. But
+// ZOP_FAILURE may be an ordinary answer, such as that none is attached: it leaves the older one to
+// be asked for, and who means a failure by it records the reason. Answers the code.
+ZOP_RC zop_with_reason(const VEM_UC* function, ZOP_RC code);
+
 // Keeps it over what comes between, which may fail too: a handler of the program, or an ending.
 class KeptFailure {
  public:

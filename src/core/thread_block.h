@@ -29,6 +29,7 @@ inline ZopThreadGlobals* zop_get_globals() {
 // Where a failure is recorded. That of another connection makes way: the record tells of one.
 inline LastError& zop_failure_record(ZopThreadGlobals& thread) {
   LastError& last = thread.last;
+  thread.has_reason = true;
   last.group = 0;
   if (last.failed != thread.current) {
     last.failed = thread.current;

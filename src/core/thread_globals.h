@@ -73,6 +73,7 @@ struct ConverterCache;
 struct ZopThreadGlobals {
   ThrId thread;
   ConnectionRef current;  // on which it works: what fails now is that one's failure
+  bool has_reason;        // the running function of the interface has recorded why it fails
   LastError last;
   ConnectionRef failed_open;  // or accept: nobody else knows it
   VEM_UC message[512];

@@ -3,6 +3,7 @@
 #include "call/type_codes.h"
 #include "core/cut_text.h"
 #include "core/error_file.h"
+#include "core/last_error.h"
 #include "tables/elementary_types.h"
 #include "text/character_classes.h"
 #include "text/text_case.h"
@@ -103,6 +104,10 @@ ZOP_RC unchecked::zop_meta_report(std::FILE* header, ZOP_HANDLE handle, ZOP_RC c
       arguments);
   va_end(arguments);
   if (header != nullptr) write_error_line(header, message.view());
+  if (!zop_has_reason()) {
+    zop_clear_last_failure();
+    zop_set_message_quiet(u"%s", message.c_str());
+  }
   ::zop_error_printf(handle, u"genh:%s: \"%s\"\n", structure ? structure : u"<>", message.c_str());
   return code != ZOP_OK ? code : ZOP_FAILURE;
 }

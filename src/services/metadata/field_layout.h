@@ -52,8 +52,9 @@ namespace unchecked {
 ZOP_RC zop_meta_report(std::FILE* header, ZOP_HANDLE handle, ZOP_RC code, const VEM_UC* structure,
                        const VEM_UC* format, ...);
 }
-// Writes into the error file, and as an #error line into the header. Header, structure and format
-// may be null. Answers the code, or ZOP_FAILURE in place of ZOP_OK.
+// Writes into the error file, and as an #error line into the header, and tells the program when it
+// would hear no other reason. Header, structure and format may be null. Answers the code, or
+// ZOP_FAILURE in place of ZOP_OK.
 template <class... A>
 ZOP_RC zop_meta_report(std::FILE* header, ZOP_HANDLE handle, ZOP_RC code, const VEM_UC* structure,
                        Format<A...> format, A... arguments) {

@@ -2,6 +2,7 @@
 
 #include "api/library_calls.h"
 #include "call/api_entry.h"
+#include "core/last_error.h"
 #include "services/metadata/field_layout.h"
 #include "services/metadata/metadata_rows.h"
 
@@ -92,6 +93,8 @@ void trace_interface(const VEM_UC* label, const FunctionName& function, ITAB_H t
 
 ZOP_RC refuse_length(const ApiEntry& entry, const FunctionName& function, u32 line,
                      const ZOP_U_FUNINT& row, ZOP_RC code) {
+  zop_clear_last_failure();
+  zop_set_message_quiet(u"Invalid length of parameter %.30s", row.parameter);
   zop_error_printf(entry.handle, u"%s, %s line %d %.30s Invalid length\n", entry.name,
                    function.text, line, row.parameter);
   return code;

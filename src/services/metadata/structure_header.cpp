@@ -272,29 +272,37 @@ class HeaderWriter {
   std::vector<ZOP_FLDS_X> fields_;
 };
 
+ZOP_RC cannot_write(ZOP_HANDLE handle, const VEM_UC* name) {
+  return zop_meta_report(nullptr, handle, ZOP_FAILURE, name, u"Cannot write the header");
+}
+
 }  // namespace
 
 ZOP_RC genh_structure(ZOP_HANDLE handle, const VEM_UC* name, FILE* header) {
   const CurrentConnection current(handle);
-  if (name == nullptr) {
-    return zop_meta_report(header, handle, ZOP_INVALID_PARAMETER, nullptr, u"tableName is NULL");
+  if (name == nullptr || header == nullptr) {
+    return zop_meta_report(header, handle, ZOP_INVALID_PARAMETER, name, u"%s is NULL",
+                           name == nullptr ? u"tableName" : u"The file");
   }
   if (const ZOP_RC rc = HeaderWriter(handle, name, header).write()) return rc;
   if (std::fflush(header) == 0 && std::ferror(header) == 0) return ZOP_OK;
-  return zop_meta_report(nullptr, handle, ZOP_FAILURE, name, u"Cannot write the header");
+  return cannot_write(handle, name);
 }
 
 ZOP_RC ZopStructureToFileU(ZOP_HANDLE connection, const VEM_UC* name, FILE* stream) {
-  return stream != nullptr ? genh_structure(connection, name, stream) : ZOP_INVALID_PARAMETER;
+  return genh_structure(connection, name, stream);
 }
 
 ZOP_RC ZopStructureToFileByNameU(ZOP_HANDLE connection, const VEM_UC* name,
                                  const VEM_UC* file_name) {
-  if (file_name == nullptr) return ZOP_INVALID_PARAMETER;
+  if (file_name == nullptr) return genh_structure(connection, name, nullptr);
   if (TextView(file_name) == u"-") return genh_structure(connection, name, stdout);
+  const CurrentConnection current(connection);
   std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU(file_name, u"wt"), std::fclose);
-  if (!file) return ZOP_FAILURE;
+  if (!file) {
+    return zop_meta_report(nullptr, connection, ZOP_FAILURE, name, u"Cannot open %s", file_name);
+  }
   const ZOP_RC rc = genh_structure(connection, name, file.get());
   const bool closed = std::fclose(file.release()) == 0;
-  return rc == ZOP_OK && !closed ? ZOP_FAILURE : rc;
+  return rc != ZOP_OK || closed ? rc : cannot_write(connection, name);
 }
