@@ -368,6 +368,29 @@ TEST_P(AnyOrder, AServerThatGivesACallBackUpRefusesIt) {
   }
 }
 
+// A caller that gives up, and calls again, reaches the function that still awaits a reply from it.
+TEST_P(AnyOrder, AnAnswerIsNeverThatOfACallWhichNobodyHasHeeded) {
+  if (GetParam() == kRegistered) return;  // has ended the conversation
+  static std::promise<void> calls_back;
+  calls_back = {};
+  ZopInstallFunctionU(
+      u"Z_LONG",
+      [](ZOP_HANDLE server) {
+        EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+        calls_back.set_value();
+        EXPECT_EQ(call(server), ZOP_CALL);
+        expect(ZOP_FAILURE, {&kCalls, &kReceives, &kAnswers}, server);
+        return ZOP_RC{ZOP_FAILURE};
+      },
+      nullptr);
+  const ZOP_HANDLE connection = connect();
+  ASSERT_EQ(ZopCallU(connection, u"Z_LONG", nullptr, nullptr), ZOP_OK);
+  ZopListenU(connection);
+  calls_back.get_future().wait();
+  EXPECT_EQ(ZopCancelU(connection, ZOP_CANCEL_HARD), ZOP_CANCELED);
+  EXPECT_NE(call(connection, u"Z_UNKNOWN"), ZOP_OK);
+}
+
 // The first part of it has left, and the server waits for the rest.
 TEST_P(AnyOrder, ALargeCallThatIsBegunDoesNotHoldItsServerUp) {
   const ZOP_HANDLE connection = connect();

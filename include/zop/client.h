@@ -152,8 +152,9 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  * Answers     ZOP_OK
  *             ZOP_EXCEPTION          the function has raised the exception *exception
  *             ZOP_CALL               the function calls back: serve that call (server.h), then go
- *                                    on waiting with ZopReceiveU. Before another call it must be
- *                                    served, or else refused with ZopAbortU or ZopCancelU.
+ *                                    on waiting with ZopReceiveU. Before another call, or the
+ *                                    answer of a function that has called, it must be served, or
+ *                                    else refused with ZopAbortU or ZopCancelU.
  *             ZOP_SYS_EXCEPTION      the partner, or the way to it, has failed
  *             ZOP_CLOSED             the connection has ended, now or before
  *             ZOP_INVALID_PARAMETER  a length does not fit its type, and nothing was sent; or a

@@ -13,6 +13,7 @@ constexpr VEM_UC kReplyIsHere[] = u"The reply to an earlier call is here, and mu
 constexpr VEM_UC kNoReply[] = u"No call awaits a reply";
 constexpr VEM_UC kNoCaller[] = u"No call is being served";
 constexpr VEM_UC kUnread[] = u"The values of the call that is being served must be received first";
+constexpr VEM_UC kUnheeded[] = u"A call back has arrived, and must be served or refused first";
 constexpr VEM_UC kUnanswered[] = u"The call that is being served must be answered first";
 constexpr VEM_UC kSilent[] = u"The caller awaits no answer, and would not hear a call";
 constexpr VEM_UC kReading[] = u"A message is being received, and must end first";
@@ -25,6 +26,7 @@ constexpr const VEM_UC* kReasons[][kUses] = {
     /* kAwaitsReply */  {kAllowed, kOutstanding, kAllowed,      kAllowed,    kNoCaller},
     /* kAwaitsCall */   {kAllowed, kNoCaller,    kNoReply,      kAllowed,    kNoCaller},
     /* kHasNewCall */   {kAllowed, kUnread,      kUnanswered,   kUnanswered, kAllowed},
+    /* kHasInnerCall */ {kAllowed, kUnheeded,    kUnanswered,   kUnanswered, kUnheeded},
     /* kServes */       {kAllowed, kAllowed,     kUnanswered,   kUnanswered, kAllowed},
     /* kServesSilent */ {kAllowed, kSilent,      kUnanswered,   kUnanswered, kAllowed},
     /* kReceives */     {kAllowed, kReading,     kReading,      kReading,    kReading},
@@ -37,6 +39,12 @@ bool is_partners_innermost(const ZopCntl& connection) {
   const OpenCalls& calls = connection.calls;
   return connection.role == kRoleServer ? calls.owed > calls.awaited
                                         : calls.owed != 0 && calls.owed == calls.awaited;
+}
+
+// Whoever knows nothing of the innermost call means the outer one with an answer.
+bool is_unheeded(const ZopCntl& connection) {
+  const OpenCalls& calls = connection.calls;
+  return connection.incoming.put_back && calls.owed > 1 && calls.owed > calls.served;
 }
 
 // ---- What only the partner's message can tell ---------------------------------------------------
@@ -74,7 +82,8 @@ Dialogue zop_dialogue(const ZopCntl& connection) {
   if (calls.composing) return Dialogue::kComposes;
   if (is_partners_innermost(connection)) {
     if (connection.incoming.silent) return Dialogue::kServesSilent;
-    return connection.incoming.unread ? Dialogue::kHasNewCall : Dialogue::kServes;
+    if (!connection.incoming.unread) return Dialogue::kServes;
+    return is_unheeded(connection) ? Dialogue::kHasInnerCall : Dialogue::kHasNewCall;
   }
   if (calls.awaited != 0) return Dialogue::kAwaitsReply;
   return connection.role == kRoleServer ? Dialogue::kAwaitsCall : Dialogue::kIdle;

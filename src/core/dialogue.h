@@ -18,6 +18,7 @@ enum class Dialogue : u8 {
   kAwaitsReply,   // has called, or called back
   kAwaitsCall,    // a server between the calls of its partner
   kHasNewCall,    // has read the name of a call, and not its values
+  kHasInnerCall,  // the same amid a call that it serves, and has not even asked for the name
   kServes,        // has read them too, and not answered
   kServesSilent,  // the same for a caller that awaits no answer
   kReceives,      // a callback of the program runs amid a message that is being read

@@ -67,6 +67,16 @@ TEST_F(DialogueTest, TheInnermostCallDecidesWhatAProgramMayDo) {
       {kServesSilent, kRoleServer, {.owed = 1, .functions = 1}, "A", {.silent = true}},
       {kAwaitsReply, kRoleServer, {.awaited = 1, .owed = 1, .functions = 1}, "RTL"},
       {kServes, kRoleServer, {.awaited = 1, .owed = 2, .functions = 2}, "CA"},
+      {kHasInnerCall,
+       kRoleServer,
+       {.awaited = 1, .owed = 2, .functions = 1, .served = 1},
+       "T",
+       {.put_back = true, .unread = true}},
+      {kHasNewCall,  // of the function for any name
+       kRoleServer,
+       {.awaited = 1, .owed = 2, .functions = 2, .served = 2},
+       "TA",
+       {.put_back = true, .unread = true}},
   };
   ZopCntl& connection = block_of(transport.open());
   has_arrived(connection, container(kIdCall) + container(kIdParameterName));
