@@ -50,6 +50,7 @@ bool starts_word(TextView line, std::size_t at) {
 }
 
 bool asks_for_protection(TextView line) {
+  if (line.starts_with(u'#')) return false;  // somebody has put it out of use
   for (std::size_t at = 0; at < line.size(); ++at) {
     if (starts_word(line, at) && begins_protection(line.substr(at))) return true;
   }

@@ -98,7 +98,7 @@ TEST_F(CommandLine, ComesFromAFileAndGoesIntoOne) {
   EXPECT_EQ(left(), "other one zwö three x -h host");
 
   std::ofstream(folder.path / "in") << "\xEF\xBB\xBF"
-                                    << "whole";
+                                    << "whole\n# -Llib -Sp:name";
   EXPECT_EQ(take_files("-i in"), ZOP_OK);
   EXPECT_EQ(left(), "whole");
   EXPECT_EQ(take_files("prog -i -t -o"), ZOP_OK);
