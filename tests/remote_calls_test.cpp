@@ -384,6 +384,8 @@ TEST_F(RemoteCalls, EveryFunctionTellsItsOwnReason) {
        [&] { return ZopGetAttachedContextU(connection, &object, nullptr); }},
       {"ticket", ZOP_FAILURE, kOlder, [&] { return ZopGetTicketU(connection, ticket); }},
       {"failed one", ZOP_CLOSED, kOlder, [&] { return ZopIsValidHandleU(failed, nullptr); }},
+      {"failed one's partner", ZOP_FAILURE, kOlder,
+       [&] { return ZopQapPartnerNameU(failed, ticket, std::size(ticket)); }},
       {"attributes", ZOP_FAILURE, "ZopGetAttributes: the record is missing",
        [&] { return ZopGetAttributesU(connection, nullptr); }},
       {"client id", ZOP_INVALID_PARAMETER, "ZopSetClientIdEx: an argument is missing",

@@ -5,7 +5,6 @@
 #include "core/connection_table.h"
 #include "core/last_error.h"
 #include "core/uuids.h"
-#include "platform/notices.h"
 #include "trace/trace.h"
 #include "trace/trace_files.h"
 
@@ -57,10 +56,11 @@ ZOP_RC ZopStatisticU(ZOP_HANDLE handle, ZOP_STATISTIC* statistic) {
 }
 
 ZOP_RC ZopInstallExternalLogonHandlerU(ZOP_HANDLE handle, ZOP_ON_LOGON handler) {
-  platform::announce_thread();
-  if (handle == 0) return ZOP_CALL_NOT_SUPPORTED;
+  const CurrentConnection current(handle);
+  static constexpr VEM_UC kName[] = u"ZopInstallExternalLogonHandler";
+  if (handle == 0) return zop_with_reason(kName, ZOP_CALL_NOT_SUPPORTED);
   ZopCntl* const connection = zop_get_cntl(handle);
-  if (connection == nullptr) return ZOP_INVALID_HANDLE;
+  if (connection == nullptr) return zop_with_reason(kName, ZOP_INVALID_HANDLE);
   connection->logon_handler = handler;
   return ZOP_OK;
 }

@@ -1,7 +1,11 @@
 // What a program may ask about a protected connection (zop/security.h). The gateway's layer
 // answers.
 
+#include <optional>
+
 #include "core/call_trace.h"
+#include "core/dialogue.h"
+#include "core/last_error.h"
 #include "core/playback_driver.h"
 #include "gateway/driver_services.h"
 #include "platform/notices.h"
@@ -20,7 +24,13 @@ ZOP_RC ask(ZOP_HANDLE handle, const VEM_UC* api_name, bool has_places, Query que
     if (!zop_owner_check(handle)) return ZOP_NOT_OWNER;
     if (!has_places) return ZOP_INVALID_PARAMETER;
     const ZopCntl* const outer = zop_carrier_of(handle);
-    return outer != nullptr && query(*outer) == 0 ? ZOP_OK : ZOP_FAILURE;
+    if (outer == nullptr) {
+      zop_refuse(handle, ZOP_INVALID_HANDLE);
+      return ZOP_FAILURE;
+    }
+    std::optional<KeptFailure> reason;  // for which it has ended
+    if (zop_has_ended(*outer)) reason.emplace();
+    return query(*outer) == 0 ? ZOP_OK : ZOP_FAILURE;
   };
   return zop_trace_return(handle, api_name, answer(), nullptr, kAskIfTraced);
 }
