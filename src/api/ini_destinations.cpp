@@ -153,7 +153,7 @@ bool check_mode(const Section& section) {
          fail_with(u"QAP_MODE value invalid. Valid are only 1 and 0");
 }
 
-// One that may be missing is then left as it is.
+// One that may be missing, or be no file for this program, is then left as it is.
 bool read_section(Section& section, VEMIsHandle* log, bool may_be_missing = false) {
   const VEM_UC* configured = zop_getenv(u"ZOP_INI");
   if (configured) zop_log_write(u" Read environment variable ZOP_INI", log, u"\n");
@@ -161,7 +161,7 @@ bool read_section(Section& section, VEMIsHandle* log, bool may_be_missing = fals
   IniLines lines;
   if (!open_file(lines, file, configured != nullptr)) {
     const bool is_foreign = !configured && errno == EPERM;
-    return may_be_missing ||
+    return (may_be_missing && !is_shortage(errno)) ||
            fail_with(u"Open file '%s' failed: '%s'", file,
                      is_foreign ? u"It belongs to another user" : strerrorU(errno));
   }

@@ -1,5 +1,6 @@
 #include "api/ini_destinations.h"
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "api/message_servers.h"
@@ -138,6 +139,17 @@ TEST_F(IniDestinations, TheVariableMayNameTheFile) {
   platform::set_environment("ZOP_INI",
                             (folder.path.native() + std::string(300, '/') + "other.ini").c_str());
   EXPECT_EQ(outcome("DEST=D" + kLogon), "I host=m system=D group=PUBLIC");
+}
+
+TEST_F(IniDestinations, ForWantOfDescriptorsNoWishForProtectionIsLost) {
+  write_section("QAP_MODE=1");
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none = {0, limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const std::string reason = outcome("TYPE=2 DEST=D GWHOST=g GWSERV=33" + kLogon);
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_TRUE(reason.starts_with("Open file '")) << reason;
 }
 
 TEST_F(IniDestinations, WithoutTheVariableTheFileLiesInTheWorkingDirectory) {

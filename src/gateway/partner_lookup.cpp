@@ -39,7 +39,7 @@ struct Number {
   GW_SI_PARAM as_row() { return row(key, &value, kNumberWidth, GW_SI_U32, is_given); }
 };
 
-// *wants_protection: the entry does, and the caller is settled on none.
+// Answers a CpicError. *wants_protection: the entry does, and the caller is settled on none.
 u32 read_entry(Partner* partner, bool* wants_protection) {
   CpicQapData& qap = partner->qap;
   u8 unheeded_mode = kQapModeOff;
@@ -73,13 +73,13 @@ u32 read_entry(Partner* partner, bool* wants_protection) {
       {},
   };
   u32 error = 0;
-  const u32 code = ReadSideInfo(nullptr, partner->destination, table, 0, &error);
+  ReadSideInfo(nullptr, partner->destination, table, 0, &error);
   *wants_protection = unheeded_mode != kQapModeOff;
   if (protocol[0] != 0) partner->gateway.protocol = protocol[0];
   for (std::size_t i = 0; i < std::size(numbers); ++i) {
     if (!numbers[i].is_given && table[i].assigned != 0) *numbers[i].target = numbers[i].value;
   }
-  return code;
+  return error;
 }
 
 bool knows_gateway(const Partner& partner) {
@@ -105,8 +105,8 @@ bool Partner::is_complete() const {
 u32 read_side_info(Partner* partner) {
   constexpr u32 kFailed = CM_PRODUCT_SPECIFIC_ERROR;
   bool wants_protection;
-  if (read_entry(partner, &wants_protection) != CM_OK) {
-    if (!knows_gateway(*partner)) {
+  if (const u32 error = read_entry(partner, &wants_protection)) {
+    if (error == C_NO_MEM || !knows_gateway(*partner)) {
       ErrTrace(DpTrcHandle);
       return kFailed;
     }

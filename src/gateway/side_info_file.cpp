@@ -266,20 +266,21 @@ void build_common_table() REQUIRES(side_info_lock) {
 }
 
 // ---- The file --------------------------------------------------------------------------------
-bool open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
-  if (open_file != nullptr) return true;
+CpicError open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
+  if (open_file != nullptr) return VEM_O_K;
   if (name == nullptr) name = environment_text(u"SIDE_INFO");
   const bool is_named = name != nullptr;
   if (!is_named) name = u"sideinfo";
   copy_text(open_file_name, u16string_view(name).substr(0, std::size(open_file_name) - 1));
   open_file = open_settingsU(name, is_named);
   if (open_file == nullptr) {
-    ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s", C_NO_SIDE_INFO,
-              nullptr, u"fopen", errno, open_file_name);
-    return false;
+    const CpicError error = is_shortage(errno) ? C_NO_MEM : C_NO_SIDE_INFO;
+    ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s", error, nullptr,
+              u"fopen", errno, open_file_name);
+    return error;
   }
   TRACE(2, u"%s: file %s opened\n", kCall, open_file_name);
-  return true;
+  return VEM_O_K;
 }
 
 void leave_side_info(bool keep_open) REQUIRES(side_info_lock) {
@@ -305,10 +306,10 @@ bool find_entry(const VEM_UC* wanted) REQUIRES(side_info_lock) {
   return false;
 }
 
-// Answers 0, C_NO_SIDE_INFO (recorded) or C_NO_SIDE_INFO_ENTRY.
+// Answers 0, C_NO_SIDE_INFO or C_NO_MEM (both recorded), or C_NO_SIDE_INFO_ENTRY.
 CpicError read_entry(const VEM_UC* file_name, const VEM_UC* wanted, GW_SI_PARAM* table,
                      bool keep_open) REQUIRES(side_info_lock) {
-  if (!open_side_info(file_name)) return C_NO_SIDE_INFO;
+  if (const CpicError error = open_side_info(file_name)) return error;
   const bool found = find_entry(wanted);
   for (Line line; found && line.read(open_file) && line.key != kEntryKey;) {
     if (GW_SI_PARAM* const row = find_row(table, line.key)) {
@@ -328,7 +329,7 @@ CpicError read_destination(const VEM_UC* file_name, const VEM_UC* destination, G
   if (!common_table_built) {
     build_common_table();
     const CpicError error = read_entry(file_name, u"COMMON_PART", common_table, keep_open);
-    if (error == C_NO_SIDE_INFO) return error;  // the next call tries again
+    if (error == C_NO_SIDE_INFO || error == C_NO_MEM) return error;  // the next call tries again
     common_table_built = true;
     if (error != VEM_O_K) TRACE(2, u"%s: no COMMON_PART found\n", kCall);
   }

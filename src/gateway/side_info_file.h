@@ -34,7 +34,7 @@ struct GW_SI_PARAM {
 // Fills the table from the destination's entry. Without a name the file is that of SIDE_INFO, or
 // "sideinfo"; while one is kept open the name is not looked at. Answers 0, 24 without a
 // destination, 20 without the file or the entry; *error is then a CpicError, and recorded for the
-// thread.
+// thread: C_NO_MEM if only the process was short of memory or descriptors.
 u32 ReadSideInfo(const VEM_UC* file_name, const VEM_UC* destination, GW_SI_PARAM* table,
                  u8 keep_open, u32* error);
 

@@ -1,6 +1,8 @@
 // Both ways of opening a conversation, against a gateway that follows a script.
 #include "gateway/start_conversation.h"
 
+#include <sys/resource.h>
+
 #include <fstream>
 #include <thread>
 
@@ -115,6 +117,20 @@ TEST_F(StartConversation, SaysWhyItCannotFindThePartner) {
       VEM_CMINIT2(id, u"", u"", u"", std::u16string(2049, u'h').c_str(), u"", u' ', 0, nullptr),
       CM_PARAMETER_ERROR);
   EXPECT_EQ(cpic::conversations_in_use(), 0);
+}
+
+TEST_F(StartConversation, ForWantOfDescriptorsNoWishForProtectionIsLost) {
+  EXPECT_EQ(CMINIT(id, u"SAFE", nullptr), 20u);  // after which all libraries are loaded
+  write_side_info("DEST=SAFE\nQAP_MODE=1\n");
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none = {0, limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const u32 code =
+      VEM_STINIT3(id, u"SAFE", nullptr, nullptr, u"127.0.0.1", u"1", u'C', 0, nullptr, nullptr);
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_EQ(code, CM_PRODUCT_SPECIFIC_ERROR);
+  EXPECT_EQ(error_field(ERR_FLD_ERROR), "failed to open file " + (folder.path / "sides").native());
 }
 
 TEST_F(StartConversation, ARouteToAnApplicationServerNeedsNoSideInfo) {
