@@ -334,6 +334,7 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
                {by_name + options + "QAP_MODE=0", {}, "QAP_MODE"},
                {by_name + "\u200B" + options, {}, "invisible"},
                {by_name + "\u200BQap_Mode=1", {}, "invisible"},
+               {by_name + "-t\u00A0-L" + library, {}, "invisible"},
                {by_name + "\" -L" + library + "\"", {}, "begins with a blank"},
                {"-DSAFE", {}, "signed"},
                {"-DSAFE", {{"QAP_MODE", "0"}}, "signed"},

@@ -93,6 +93,13 @@ bool begins_protection(TextView argument) {
   return start == u"-S" || start == u"-Q" || start == u"-L" || names_protection(argument);
 }
 
+// Also in "-t -Llib" with a blank that is none, which would be one option.
 bool hides_protection(TextView argument) {
-  return behind_unseen(argument) != argument && begins_protection(argument);
+  for (std::size_t at = 0; at < argument.size(); ++at) {
+    const TextView marks = at == 0 ? kUnseen : kInvisible;
+    if (marks.find(argument[at]) != marks.npos && begins_protection(argument.substr(at))) {
+      return true;
+    }
+  }
+  return false;
 }
