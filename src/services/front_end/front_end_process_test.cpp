@@ -1,6 +1,7 @@
 #include "services/front_end/front_end_process.h"
 
 #include "api/test_library.h"
+#include "platform/clocks.h"
 #include "platform/registry.h"
 #include "services/front_end/front_end_registry.h"
 #include "text/system_names.h"
@@ -98,7 +99,10 @@ TEST_F(FrontEndProcessTest, HearsTheNewestReleaseThroughSharedMemory) {
   const std::u16string by_logon = text_from_system("logon " + id + " /ZOP=" + id + " x");
   install_logon_program(6400);
   EXPECT_EQ(start(nullptr, by_logon), Outcome(0, u"", u""));
-  EXPECT_FALSE(std::filesystem::exists("/dev/shm/" + id + "_ZopGuiShm"));
+  // The last who uses it removes it, which may be the front end.
+  const std::string shared = "/dev/shm/" + id + "_ZopGuiShm";
+  for (int i = 0; i < 1000 && std::filesystem::exists(shared); ++i) platform::sleep_ms(10);
+  EXPECT_FALSE(std::filesystem::exists(shared));
   EXPECT_EQ(start(nullptr, u"shared /Zop=../x"),
             Outcome(1, u"Failed to create ZOP ID semaphore / WIN32 error code 5.", u""));
 
