@@ -489,5 +489,37 @@ TEST_F(LateAnswer, MayBeWrittenWhileTheFirstThreadListens) {
   site.shut_down();
 }
 
+// The program gives up waiting for it at that moment. One of the two comes first.
+TEST_F(LateAnswer, MayMeetTheEndOfItsConnection) {
+  static std::atomic<bool> begins;
+  static std::jthread late;
+  ZopInstallFunctionU(
+      u"Z_LATER",
+      [](ZOP_HANDLE server) {
+        begins = false;
+        late = std::jthread([server] {
+          while (!begins) {
+          }
+          ZopSendDataU(server, nullptr, nullptr);
+        });
+        return ZOP_RC{ZOP_OK};
+      },
+      nullptr);
+  for (int i = 0; i < 300; ++i) {
+    const ZOP_HANDLE server = accept(site.registration());
+    std::jthread loop([server] {
+      EXPECT_EQ(ZopDispatchU(server), ZOP_OK);
+      begins = true;
+      ZopCloseU(server);
+      late.join();
+    });
+    const ZOP_HANDLE client = site.open(kRegistered);
+    if (call(client, u"Z_LATER") != ZOP_OK) {
+      EXPECT_EQ(last_error().message, "Function Z_LATER has returned without an answer");
+    }
+    ZopCloseU(client);
+  }
+}
+
 }  // namespace calls_in_any_order_test
 }  // namespace remote

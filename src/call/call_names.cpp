@@ -162,8 +162,12 @@ void zop_abort_unanswered(const ZopCntl& connection) {
 }
 
 bool zop_leave_last_call(ZOP_HANDLE handle) {
-  ZopCntl* const connection = zop_get_cntl(handle);
+  const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr || !zop_owes_answer(*connection)) return true;
+  const ConnectionRef ref = ConnectionRef::of(*connection);
+  const AloneWithCall alone(handle);
+  if (ref.get() == nullptr) return false;
+  if (!zop_owes_answer(*connection)) return true;
   zop_abort_unanswered(*connection);
   return false;
 }
@@ -196,9 +200,14 @@ ZOP_RC zop_offer_call(ZOP_HANDLE handle) {
     if (connection == nullptr || calls.awaited == 0 || zop_has_ended(*connection)) return rc;
   } while (connection->incoming.next_begun);
 
-  if (connection->calls.owed > calls.owed) {  // both sides would wait for each other
-    zop_abort_unanswered(*connection);
-    return ZOP_FAILURE;
+  if (connection->calls.owed > calls.owed) {
+    const ConnectionRef ref = ConnectionRef::of(*connection);
+    const AloneWithCall alone(handle);
+    if (ref.get() == nullptr) return ZOP_CLOSED;
+    if (connection->calls.owed > calls.owed) {  // both sides would wait for each other
+      zop_abort_unanswered(*connection);
+      return ZOP_FAILURE;
+    }
   }
   if (calls.owed != 0) connection->incoming = outer;  // which is served again
   return ZOP_OK;

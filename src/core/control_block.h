@@ -310,6 +310,7 @@ struct ItsStream;
 
 struct ZopCntl : ToldOptions {
   SharedValue<bool> in_use;
+  SharedValue<const void*> server;  // the thread at work on a call's values or answer; or null
   SharedValue<bool> traced;
   SharedValue<bool> follows_wish;  // traces or statistics that only the partner has asked for
   ConnectionState state;

@@ -4,6 +4,7 @@
 #include "core/container_reader.h"
 #include "core/last_error.h"
 #include "core/thread_block.h"
+#include "platform/clocks.h"
 
 namespace {
 
@@ -119,6 +120,16 @@ bool zop_awaits_input(const ZopCntl& connection) {
 bool zop_owes_answer(const ZopCntl& connection) {
   return connection.role == kRoleServer && connection.calls.functions == 0 &&
          !connection.state.closed && !zop_has_name(connection) && is_partners_innermost(connection);
+}
+
+AloneWithCall::AloneWithCall(ZOP_HANDLE handle)
+    : thread_(zop_get_globals()), connection_(zop_get_cntl(handle)) {
+  if (thread_ == nullptr || (connection_ != nullptr && connection_->server == thread_)) {
+    connection_ = nullptr;
+  }
+  while (connection_ != nullptr && !connection_->server.replace(nullptr, thread_)) {
+    platform::sleep_ms(1);
+  }
 }
 
 void zop_note_call(ZopCntl& connection) {

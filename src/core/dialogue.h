@@ -78,6 +78,22 @@ class AmidMessage {
   bool before_ = false;
 };
 
+// An answer may come from another thread than the one that has taken the call, and that may give up
+// waiting for it at any moment. While this lives, the other does neither.
+class AloneWithCall {
+ public:
+  explicit AloneWithCall(ZOP_HANDLE handle);
+  ~AloneWithCall() {
+    if (connection_ != nullptr) connection_->server.replace(thread_, nullptr);
+  }
+  AloneWithCall(const AloneWithCall&) = delete;
+  AloneWithCall& operator=(const AloneWithCall&) = delete;
+
+ private:
+  const void* const thread_;
+  ZopCntl* connection_;  // null: there is none, or this thread is alone with it already
+};
+
 // ---- What has happened --------------------------------------------------------------------------
 void zop_note_call(ZopCntl& connection);         // its name has been read
 void zop_note_values_read(ZopCntl& connection);  // or they are lost to a message of this side's

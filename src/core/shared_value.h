@@ -15,6 +15,8 @@ class SharedValue {
     value_.store(value, std::memory_order_release);
     return *this;
   }
+  // Whether it had the first value. It then has the second.
+  bool replace(T before, T after) { return value_.compare_exchange_strong(before, after); }
   T get() const { return value_.load(std::memory_order_acquire); }
   operator T() const { return get(); }
 
