@@ -400,6 +400,12 @@ TEST_F(RemoteCalls, EveryFunctionTellsItsOwnReason) {
          ZopCloseU(connection);
          return ZopStatisticU(connection, &statistic);
        }},
+      {"closed one that had failed", ZOP_INVALID_HANDLE,
+       "Invalid ZOP handle or connection already closed",
+       [&] {
+         ZopCloseU(failed);
+         return add(failed, 1, 2).rc;
+       }},
       {"control", ZOP_CALL_NOT_SUPPORTED, "ZopIoCtl: this is not supported",
        [&] { return ZopIoCtlU(connection, 4711, 0, nullptr, 0, nullptr); }},
       {"structure", ZOP_INVALID_PARAMETER, "The length 3 does not fit the type of field NUMBER",

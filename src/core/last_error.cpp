@@ -3,6 +3,7 @@
 #include "core/connection_errors.h"
 #include "core/connection_lifecycle.h"
 #include "core/dialogue.h"
+#include "core/freed_handles.h"
 #include "core/settings.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"
@@ -240,9 +241,10 @@ ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code) {
   if (!thread) return code;
   const LastError& last = thread->last;
   const bool is_failure = last.has_code() || (last.group == 0 && thread->message[0] != 0);
-  const ZopCntl* const connection = zop_get_cntl(handle);  // null: its end may have freed it
+  const ZopCntl* const connection = zop_get_cntl(handle);
+  // Its end may have freed it; but after ZopCloseU, that is why the handle is refused.
   const bool is_its_own = connection ? last.failed == ConnectionRef::of(*connection)
-                                     : handle != 0 && last.failed.handle == handle;
+                                     : last.failed.handle == handle && zop_rests(handle);
   if (is_failure && is_its_own) return code;
 
   zop_clear_last_failure();
