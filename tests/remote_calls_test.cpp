@@ -662,11 +662,13 @@ TEST_P(EveryProgram, CallsInstalledFunctionsOfItsCallerBack) {
   EXPECT_EQ(add(site.connect(GetParam()), 2, 20, u"Z_ADD_TWICE"), (Sum{ZOP_OK, 42}));
 }
 
-// Whatever its caller asks of the connection before it asks why.
+// Whatever its caller asks of the connection before it asks why, and what that function has heard.
 TEST_P(EveryProgram, FailsWithTheFunctionThatItCallsBack) {
   Site site;
   const ZOP_HANDLE connection = site.connect(GetParam());
   const auto give_up = [](ZOP_HANDLE caller) -> ZOP_RC {
+    EXPECT_EQ(ZopSetClientIdExU(caller, nullptr, 3), ZOP_INVALID_PARAMETER);
+    EXPECT_TRUE(last_error().says("an argument is missing"));
     ZopAbortU(caller, u"No");
     return ZOP_FAILURE;
   };

@@ -236,6 +236,14 @@ void zop_set_error_group(u32 group) {
   if (ZopThreadGlobals* thread = zop_get_globals()) thread->last.group = group;
 }
 
+bool zop_has_reason() {
+  const ZopThreadGlobals* const thread = zop_get_globals();
+  if (!thread) return true;
+  const ExceptionInfo& exception = thread->exception_info;
+  return thread->has_reason && (thread->last.has_code() || thread->message[0] != 0 ||
+                                exception.name_length != 0 || exception.message_length != 0);
+}
+
 ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code) {
   ZopThreadGlobals* const thread = zop_get_globals();
   if (!thread) return code;

@@ -35,11 +35,9 @@ void zop_note_refusal(Format<A...> format, A... arguments) {
   zop_set_error_group(ZOP_ERROR_PROGRAM);
 }
 
-// Whether the running function of the interface has recorded why it fails, or cannot.
-inline bool zop_has_reason() {
-  const ZopThreadGlobals* const thread = zop_get_globals();
-  return !thread || thread->has_reason;
-}
+// Whether the running function of the interface has recorded why it fails, or cannot. What has
+// been forgotten since, as a callback of the program has asked for it or called on, does not count.
+bool zop_has_reason();
 
 // Makes ZOP_NOT_OWNER, ZOP_INVALID_HANDLE or ZOP_CLOSED the thread's last error, or an older
 // failure would be told as its reason; but what has ended that connection stays. Answers the code.
