@@ -406,6 +406,18 @@ TEST_F(RemoteCalls, EveryFunctionTellsItsOwnReason) {
          ZopCloseU(failed);
          return add(failed, 1, 2).rc;
        }},
+      {"closed one's attributes", ZOP_FAILURE, "Invalid ZOP handle or connection already closed",
+       [&] {
+         ZOP_ATTRIBUTES attributes;
+         ZopCloseU(connection);
+         return ZopGetAttributesU(connection, &attributes);
+       }},
+      {"failed open", ZOP_INVALID_HANDLE, "partner not reached",
+       [] {
+         ZOP_CONNOPT_CPIC nowhere = {u"127.0.0.1", u"1"};
+         const ZOP_OPTIONS options = {u"D", ZOP_MODE_CPIC, &nowhere};
+         return add(ZopOpenU(&options), 1, 2).rc;
+       }},
       {"control", ZOP_CALL_NOT_SUPPORTED, "ZopIoCtl: this is not supported",
        [&] { return ZopIoCtlU(connection, 4711, 0, nullptr, 0, nullptr); }},
       {"structure", ZOP_INVALID_PARAMETER, "The length 3 does not fit the type of field NUMBER",

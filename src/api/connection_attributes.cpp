@@ -122,6 +122,7 @@ ZOP_RC ZopGetAttributesU(ZOP_HANDLE handle, ZOP_ATTRIBUTES* attributes) {
   ZopCntl* const connection = zop_get_globals() != nullptr ? zop_get_cntl(handle) : nullptr;
   if (connection == nullptr) {
     zop_error_printf(handle, u"ZopGetAttributes: Invalid handle [%u]", handle);
+    zop_refuse(handle, ZOP_INVALID_HANDLE);
     return ZOP_FAILURE;
   }
   if (!zop_is_initialized()) {

@@ -175,6 +175,14 @@ i32 report_failure(ZOP_ERROR_INFO& info, const Failure& failure) {
   return 0;
 }
 
+// The end of a connection may have freed it, and a failed open has answered 0. But of a handle that
+// the program itself has closed, no older failure tells why it is refused.
+bool concerns(ConnectionRef failed, ZOP_HANDLE handle, const ZopThreadGlobals& thread) {
+  if (const ZopCntl* found = zop_get_cntl(handle)) return failed == ConnectionRef::of(*found);
+  if (handle == 0) return failed.handle == 0 || failed == thread.failed_open;
+  return failed.handle == handle && zop_rests(handle);
+}
+
 }  // namespace
 
 const VEM_UC* zop_error_group_key(u32 group) {
@@ -249,14 +257,10 @@ ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code) {
   if (!thread) return code;
   const LastError& last = thread->last;
   const bool is_failure = last.has_code() || (last.group == 0 && thread->message[0] != 0);
-  const ZopCntl* const connection = zop_get_cntl(handle);
-  // Its end may have freed it; but after ZopCloseU, that is why the handle is refused.
-  const bool is_its_own = connection ? last.failed == ConnectionRef::of(*connection)
-                                     : last.failed.handle == handle && zop_rests(handle);
-  if (is_failure && is_its_own) return code;
+  if (is_failure && concerns(last.failed, handle, *thread)) return code;
 
   zop_clear_last_failure();
-  if (!connection) {
+  if (!zop_get_cntl(handle)) {
     zop_note_bad_handle(handle, __LINE__);
   } else if (code == ZOP_CLOSED) {
     zop_set_io_error(ZOPIO_ERROR_SYSERROR, __LINE__);
