@@ -448,6 +448,27 @@ TEST_F(RemoteCalls, EveryFunctionTellsItsOwnReason) {
   }
 }
 
+// Its calls are the thread's last ones then, and the program has not asked yet.
+TEST_F(RemoteCalls, AHandlerOfAConnectionsEndHidesNoReason) {
+  Site site;
+  ZOP_HANDLE other = site.open(kApplicationServer);
+  const auto call_another = [](ZOP_HANDLE, uint32_t, void* context) {
+    VEM_UC* exception;
+    EXPECT_EQ(add(*static_cast<ZOP_HANDLE*>(context), 1, 2, u"Z_OLDER", &exception).rc,
+              ZOP_SYS_EXCEPTION);
+    *static_cast<ZOP_HANDLE*>(context) = 0;
+  };
+  site.register_server();
+  const ZOP_HANDLE connection = site.open(kRegistered);
+  ASSERT_EQ(ZopAttachContextU(connection, call_another, nullptr, &other), ZOP_OK);
+  VEM_UC* exception = nullptr;
+  EXPECT_EQ(add(connection, INT32_MAX, 1, u"Z_ADD", &exception).rc, ZOP_EXCEPTION);
+  ZopCloseU(connection);
+  EXPECT_EQ(other, 0u);
+  EXPECT_EQ(std::u16string(exception), u"OVERFLOW");
+  EXPECT_EQ(last_error().message, "OVERFLOW");
+}
+
 TEST_F(RemoteCalls, AProgramThatIsNotThereIsNamed) {
   Site site;
   Error error;

@@ -291,6 +291,8 @@ KeptFailure::KeptFailure() {
   const ZopThreadGlobals* thread = thread_block::current;
   if (!thread) return;
   last_ = thread->last;
+  exception_ = thread->exception_info;
+  set_text(key_, text_of(thread->error_key));
   set_text(message_, text_of(thread->message));
 }
 
@@ -298,6 +300,8 @@ KeptFailure::~KeptFailure() {
   ZopThreadGlobals* thread = thread_block::current;
   if (!thread) return;
   thread->last = last_;
+  thread->exception_info = exception_;
+  set_text(thread->error_key, text_of(key_));
   set_text(thread->message, text_of(message_));
 }
 

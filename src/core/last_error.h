@@ -61,6 +61,8 @@ class KeptFailure {
 
  private:
   LastError last_ = {};
+  ExceptionInfo exception_ = {};
+  decltype(ZopThreadGlobals::error_key) key_ = {};  // which the program may have been handed
   decltype(ZopThreadGlobals::message) message_ = {};
 };
 
