@@ -1,11 +1,8 @@
 #include "api/protection_wish.h"
 
-#include <algorithm>
-
+#include "base/protection_keywords.h"
 #include "core/open_records.h"
-#include "text/character_classes.h"
 #include "text/system_names.h"
-#include "text/text_case.h"
 
 namespace {
 
@@ -35,10 +32,6 @@ TextView said(TextView text) {
 TextView quality_of_environment() {
   const TextView text = said(text_or_empty(environment_text(u"QAP_QOP")));
   return text == u"1" || text == u"2" || text == u"3" ? text : kUsualQuality;
-}
-
-TextView behind_unseen(TextView text) {
-  return text.substr(std::min(text.find_first_not_of(kUnseen), text.size()));
 }
 
 }  // namespace
@@ -81,11 +74,6 @@ bool complete_wish(ProtectionWish& wish, const MissingNames& missing) {
     if ((wish.*text).size() > kLongestName) return refuse_long_name(keyword);
   }
   return true;
-}
-
-bool names_protection(TextView text) {
-  text = behind_unseen(text);
-  return text.size() >= 4 && strncasecmpU16(text.data(), u"QAP_", 4) == 0;
 }
 
 bool begins_protection(TextView argument) {

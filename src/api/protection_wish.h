@@ -31,9 +31,8 @@ bool complete_wish(ProtectionWish& wish, const MissingNames& missing);
 
 inline bool asks_for_protection(const ProtectionWish& wish) { return wish.mode == u"1"; }
 
-// Whether a line or an argument begins with "QAP_", in any case and behind whatever nobody sees.
-bool names_protection(TextView text);
-// Whether an argument does so, or with -S, -Q or -L; and whether what nobody sees would hide it.
+// Whether an argument begins with a keyword of protection or with -S, -Q or -L, and whether what
+// nobody sees would hide it.
 bool begins_protection(TextView argument);
 bool hides_protection(TextView argument);
 

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "api/partner_names.h"
+#include "base/protection_keywords.h"
 #include "core/gateway_services.h"
 #include "text/system_names.h"
 #include "text/text_case.h"

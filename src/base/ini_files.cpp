@@ -17,9 +17,7 @@ using Text = std::u16string_view;
 
 std::u16string file_text(const VEM_UC* path, bool is_named, int* error) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
-      platform::settled_copy(is_named ? fopenU(path, u"r")
-                                      : open_foundU(path, platform::FoundFile::kLogons)),
-      std::fclose);
+      open_settingsU(path, is_named, platform::FoundFile::kLogons), std::fclose);
   *error = file ? 0 : errno;
   if (!file) return {};
   std::string bytes;

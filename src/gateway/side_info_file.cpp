@@ -6,9 +6,12 @@
 #include <string_view>
 #include <utility>
 
+#include "base/protection_keywords.h"
 #include "gateway/cpic_texts.h"
 #include "gateway/network_text_fields.h"
 #include "gateway/program_arguments.h"
+#include "platform/error_numbers.h"
+#include "platform/files.h"
 #include "platform/lock.h"
 #include "text/c_runtime_text16.h"
 #include "text/character_classes.h"
@@ -41,11 +44,6 @@ u16string_view without_leading(u16string_view text, u16string_view units) {
 
 u16string_view without_trailing_space(u16string_view text) {
   return text.substr(0, text.find_last_not_of(u" \t\n") + 1);
-}
-
-// In any case, and behind whatever nobody sees.
-bool names_protection(u16string_view text) {
-  return strncasecmpU16(without_leading(text, kUnseen).data(), u"QAP_", 4) == 0;
 }
 
 // A line that is no UTF-8 ends at its first wrong byte, with a replacement character. Taken for the
@@ -272,7 +270,7 @@ CpicError open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
   const bool is_named = name != nullptr;
   if (!is_named) name = u"sideinfo";
   copy_text(open_file_name, u16string_view(name).substr(0, std::size(open_file_name) - 1));
-  open_file = open_settingsU(name, is_named);
+  open_file = open_settingsU(name, is_named, platform::FoundFile::kSettings);
   if (open_file == nullptr) {
     const CpicError error = is_shortage(errno) ? C_NO_MEM : C_NO_SIDE_INFO;
     ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s", error, nullptr,

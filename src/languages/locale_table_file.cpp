@@ -5,6 +5,7 @@
 #include <new>
 
 #include "codepages/converter_errors.h"
+#include "platform/error_numbers.h"
 #include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/fields.h"
@@ -76,7 +77,7 @@ LocaleFileReader::OpenResult LocaleFileReader::open(const VEM_UC* name, const Fi
   line_number_ = 0;
   matches_ = 0;
   file_ = open_foundU(name, platform::FoundFile::kTables);
-  lacked_resources_ = !file_ && (errno == ENOMEM || errno == EMFILE || errno == ENFILE);
+  lacked_resources_ = !file_ && is_shortage(errno);
   if (!file_) {
     perrorU(name);
     return kCannotOpen;

@@ -3,6 +3,8 @@
 // are the same on every system; src/platform/ translates the operating system's own numbers.
 #pragma once
 
+#include <cerrno>
+
 #include "platform/types.h"
 
 // Numbers of the C runtime, as errno holds them after a function of this library. Only those with
@@ -19,6 +21,12 @@ enum RuntimeError : i32 {
   // of this file, so that it passes for no other.
   RT_FOREIGN = 20000,
 };
+
+// Whether only the process or the machine was short of something: the same may succeed later, and
+// nothing is known of the file or name.
+constexpr bool is_shortage(i32 error) {
+  return error == ENOMEM || error == EMFILE || error == ENFILE;
+}
 
 // Numbers of operating-system calls.
 enum SystemError : i32 {

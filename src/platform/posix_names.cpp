@@ -64,7 +64,7 @@ i32 look_up(Lookup lookup, Entry* entry) try {
       continue;
     }
     // What was never asked is not unknown.
-    if (code == EMFILE || code == ENFILE || code == ENOMEM) return socket_error(code);
+    if (is_shortage(code)) return socket_error(code);
     if (code != 0 || result == nullptr) return lookup_error(resolver_error);
     copy_entry(*result, entry);
     return 0;

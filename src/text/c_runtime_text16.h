@@ -3,7 +3,6 @@
 // or fit is reported (unicode_messages.h) and told by errno: 42 invalid UTF-8, 38 too small.
 #pragma once
 
-#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 
@@ -19,11 +18,7 @@ std::FILE* fopenU(const VEM_UC* path, const VEM_UC* mode);
 // One that the program has not named, but the library finds or makes by itself (platform/files.h).
 std::FILE* open_foundU(const VEM_UC* path, platform::FoundFile kind);
 // What a file of settings holds (platform::settled_copy), whether the program has named it or not.
-std::FILE* open_settingsU(const VEM_UC* path, bool is_named);
-// Whether only the process was short of something: the file may be there, and ask for protection.
-constexpr bool is_shortage(int error) {
-  return error == EMFILE || error == ENFILE || error == ENOMEM;
-}
+std::FILE* open_settingsU(const VEM_UC* path, bool is_named, platform::FoundFile kind);
 std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream);
 
 // A file descriptor, or -1. The flags are platform::OpenFlag; permissions count with OPEN_CREATE.

@@ -1,7 +1,6 @@
 #include "codepages/converting/converter_activation.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -19,6 +18,7 @@
 #include "codepages/loading/code_page_loader.h"
 #include "codepages/loading/internal_characters.h"
 #include "codepages/log_lines.h"
+#include "platform/error_numbers.h"
 #include "text/formatted_text.h"
 
 namespace {
@@ -34,9 +34,8 @@ std::u16string_view page(const VEM_UC* digits) { return {digits, 4}; }
 
 // What only room, memory or descriptors were missing for may be loaded the next time.
 bool is_lasting(u32 failure) {
-  const i32 error = rscpges_get_error_stack()->error_number;
   return failure != RSCPETOOLONG &&
-         (failure != RSCPEIO || (error != ENOMEM && error != EMFILE && error != ENFILE));
+         (failure != RSCPEIO || !is_shortage(rscpges_get_error_stack()->error_number));
 }
 
 // A page that cannot be loaded is reported as such once, and from then on as unknown.
