@@ -40,6 +40,7 @@ ZOP_HANDLE no_memory() {
 
 // False when another thread has closed all connections meanwhile.
 bool make_server(ZOP_HANDLE handle, TextView kind, bool traced) {
+  const HeldTurn turn(handle);
   ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return false;
   connection->role = kRoleServer;

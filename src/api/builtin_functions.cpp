@@ -162,7 +162,7 @@ struct ProviderTest {
 std::span<const LibraryFunction> zop_builtin_functions() { return kBuiltinFunctions; }
 
 ZOP_RC ZopSendSystemInfoU(ZOP_HANDLE handle) {
-  platform::announce_thread();
+  const CurrentConnection current(handle);
   VEM_UC record[kSystemInfoLength];  // a copy, since each connection has its code page
   std::copy_n(ox_GetSysFormat(), std::size(record), record);
   std::ranges::copy(code_page_for(zop_get_cntl(handle)), record + kInfoCodepage.offset);

@@ -18,13 +18,17 @@ ZOP_RC read_and_find(ZOP_HANDLE handle, VEM_UC* name, ZOP_ONCALL* handler) {
 }
 
 // A function may call its caller back, who may answer with another call. Each takes stack, and the
-// partner chooses how many.
+// partner chooses how many. Behind it the thread no longer has its turn: another one may be at work
+// on the answer, for as long as the caller takes to read that.
 ZOP_RC serve(ZOP_ONCALL handler, ZOP_HANDLE handle) {
   ZopCntl& connection = *zop_get_cntl(handle);
   const ServedCall served(connection);
-  if (connection.calls.functions <= kDeepestCall) return handler(handle);
-  zopAbort_ex(handle, u"Calls are nested too deeply", u"zop0", __LINE__);
-  return ZOP_FAILURE;
+  if (connection.calls.functions > kDeepestCall) {
+    zopAbort_ex(handle, u"Calls are nested too deeply", u"zop0", __LINE__);
+    return ZOP_FAILURE;
+  }
+  if (connection.turn.is_mine()) connection.turn.give_back();
+  return handler(handle);
 }
 
 ZOP_RC run(ZOP_ONCALL handler, ZOP_HANDLE handle, const VEM_UC* name, bool traced) {

@@ -276,7 +276,7 @@ ZOP_RC ZopGuiReturnU(ZOP_HANDLE handle, const VEM_UC* message, const VEM_UC* con
 }
 
 int32_t ZopGuiCheckU(ZOP_HANDLE handle) {
-  platform::announce_thread();
+  const CurrentConnection current(handle);
   static constexpr VEM_UC kName[] = u"ZopGuiCheck";
   ZOP_TRACE(handle, u"\n>>> %s [%u]...\n", kName, handle);
   const ZopCntl* const connection = zop_get_cntl(handle);

@@ -20,9 +20,10 @@ constexpr i64 kLongestPauseNs = 10 * kNanosecondsPerMs;
 
 // Programs ask in a loop, so "not yet" leaves no line in any file.
 template <class Listen>
-ZOP_RC look_for_input(ZOP_HANDLE handle, const VEM_UC* api_name, Listen listen) {
-  const CurrentConnection current(handle);
+ZOP_RC look_for_input(ZOP_HANDLE handle, const VEM_UC* api_name, TurnFor purpose, Listen listen) {
+  const CurrentConnection current(handle, purpose);
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
+  if (current.is_refused()) return ZOP_RETRY;
   const auto answer = [&](ZOP_RC rc) {
     return zop_trace_return(handle, api_name, rc, kNormalAfterWaiting, kAskIfTraced);
   };
@@ -45,6 +46,7 @@ ZOP_RC look_until(ZOP_HANDLE handle, i64 end) {
     if (now >= end) return ZOP_TIMEOUT;  // also where a handshake has failed for want of time
     if (rc != ZOP_RETRY) return rc;
     const i64 pause = std::clamp((now - start) / 8, kShortestPauseNs, kLongestPauseNs);
+    const TransportWait pausing;
     platform::sleep_us((std::min(pause, end - now) + 999) / 1000);
   }
 }
@@ -60,11 +62,12 @@ ZOP_RC zop_wait_for_reply(ZOP_HANDLE handle, i64 milliseconds) {
 }
 
 ZOP_RC ZopListenU(ZOP_HANDLE connection) {
-  return look_for_input(connection, u"ZopListen", [&] { return ox_zoplisten(connection); });
+  return look_for_input(connection, u"ZopListen", TurnFor::kLook,
+                        [&] { return ox_zoplisten(connection); });
 }
 
 ZOP_RC ZopWaitForRequestU(ZOP_HANDLE connection, int32_t wait_seconds) {
-  return look_for_input(connection, u"ZopWaitForRequest", [&] {
+  return look_for_input(connection, u"ZopWaitForRequest", TurnFor::kInput, [&] {
     return zop_leave_last_call(connection) ? ox_zopwaitreq(connection, wait_seconds)
                                            : ZOPIO_ERROR_INTERNAL;
   });

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <new>
+#include <optional>
 
 #include "api/connect_log.h"
 #include "api/connect_options.h"
@@ -73,6 +74,7 @@ class NewConnection {
     const auto length = static_cast<u32>(text_of(request.destination).size());
     const ZOP_HANDLE opened = ox_zopopen(request.destination, length, 0, request.destination,
                                          length, request.type, &request.info, &request.texts);
+    turn_.emplace(opened);
     if (const ZopCntl* connection = zop_get_cntl(opened)) ref_ = ConnectionRef::of(*connection);
   }
   ~NewConnection() {
@@ -99,6 +101,7 @@ class NewConnection {
   }
 
   ConnectionRef ref_ = {};
+  std::optional<HeldTurn> turn_;  // or another thread could close all, and this one among them
   bool handed_out_ = false;
 };
 

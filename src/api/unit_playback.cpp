@@ -273,7 +273,8 @@ ZOP_RC zop_playback_luw(ITAB_H data, u32 prefix_length, ZOP_HANDLE handle, u32 f
                         const PlaybackContext* context) {
   ZopThreadGlobals* const thread = zop_get_globals();
   if (thread == nullptr) return ZOP_MEMORY_INSUFFICIENT;
-  const CurrentConnection current_connection(handle);
+  // The unit's functions run in here, and may wait for threads that use the connection.
+  const CurrentConnection current_connection(handle, TurnFor::kNothing);
   const ConnectionRef connection = zop_connection_ref(handle);
   const bool with_state = flags & ZOP_PLAYBACK_WITH_STATE;
   const bool checked = flags & ZOP_PLAYBACK_CHECK_TID;

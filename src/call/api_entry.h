@@ -30,12 +30,15 @@ inline constexpr u32 kNormalAfterReceive[] = {ZOP_CALL, ZOP_EXCEPTION, ZOP_CLOSE
 inline constexpr u32 kNormalAfterWaiting[] = {ZOP_SYSTEM_CALLED, ZOP_CLOSED, 0};
 
 class ApiEntry {
+  static constexpr TurnFor turn_for(Use use) {
+    return use == Use::kReceiveReply || use == Use::kTakeCall ? TurnFor::kInput : TurnFor::kWork;
+  }
   const CurrentConnection current_;
 
  public:
   ApiEntry(ZOP_HANDLE connection_handle, const VEM_UC* api_name, EntryFlags flags = kAcceptBroken,
            const u32* normal_codes = nullptr, Use use = Use::kAny)
-      : current_(connection_handle),
+      : current_(connection_handle, turn_for(use)),
         handle(connection_handle),
         name(api_name),
         normal_codes_(normal_codes) {

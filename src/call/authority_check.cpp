@@ -10,7 +10,12 @@ i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
 
   VEM_UC message[256 + 1] = {};  // the handler may fill all of its 256
   const ServedCall judged(*connection);
-  if (connection->logon_handler(handle, &call, message) == 0) return 0;
+  const ZOP_ON_LOGON handler = connection->logon_handler;
+  const i32 refusal = [&] {
+    const OthersTurn others(connection);
+    return handler(handle, &call, message);
+  }();
+  if (refusal == 0) return 0;
   if (ref.get() != nullptr) {
     zopAbort_ex(handle, message[0] != 0 ? message : u"External autority check failed", u"oxzopext",
                 __LINE__);

@@ -99,7 +99,7 @@ ZOP_RC wait_for_call(const ZopCntl& connection, Serving serving) {
     const ZOP_RC rc = zop_offer_call(ref.handle);
     if (rc != ZOP_OK) return rc == ZOP_NOT_FOUND ? ZOP_OK : rc;
     if (serving == Serving::kOneCall) return ZOP_SYSTEM_CALLED;
-    if (ref.get() == nullptr) return ZOP_CLOSED;
+    if (zop_resume_turn(ref) == nullptr) return ZOP_CLOSED;
     if (const ZOP_RC refusal = zop_allow(*ref.get(), Use::kTakeCall)) return refusal;
   }
 }
@@ -164,10 +164,6 @@ void zop_abort_unanswered(const ZopCntl& connection) {
 bool zop_leave_last_call(ZOP_HANDLE handle) {
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr || !zop_owes_answer(*connection)) return true;
-  const ConnectionRef ref = ConnectionRef::of(*connection);
-  const AloneWithCall alone(handle);
-  if (ref.get() == nullptr) return false;
-  if (!zop_owes_answer(*connection)) return true;
   zop_abort_unanswered(*connection);
   return false;
 }
@@ -191,23 +187,22 @@ ZOP_RC zop_get_long_name(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
 }
 
 ZOP_RC zop_offer_call(ZOP_HANDLE handle) {
-  ZopCntl* connection = zop_get_cntl(handle);
-  const OpenCalls calls = connection != nullptr ? connection->calls : OpenCalls{};
-  const IncomingCall outer = connection != nullptr ? connection->incoming : IncomingCall{};
+  ZopCntl* const connection = zop_get_cntl(handle);
+  if (connection == nullptr) return ox_ZopGetName(handle, nullptr, 0);
+  const ConnectionRef ref = ConnectionRef::of(*connection);
+  const bool has_turn = connection->turn.is_mine();
+  const OpenCalls calls = connection->calls;
+  const IncomingCall outer = connection->incoming;
   do {
     const ZOP_RC rc = offer_one_call(handle);
-    connection = rc == ZOP_OK ? zop_get_cntl(handle) : nullptr;
-    if (connection == nullptr || calls.awaited == 0 || zop_has_ended(*connection)) return rc;
+    if (rc != ZOP_OK || calls.awaited == 0) return rc;
+    if (has_turn) zop_resume_turn(ref);
+    if (ref.get() == nullptr || zop_has_ended(*connection)) return rc;
   } while (connection->incoming.next_begun);
 
-  if (connection->calls.owed > calls.owed) {
-    const ConnectionRef ref = ConnectionRef::of(*connection);
-    const AloneWithCall alone(handle);
-    if (ref.get() == nullptr) return ZOP_CLOSED;
-    if (connection->calls.owed > calls.owed) {  // both sides would wait for each other
-      zop_abort_unanswered(*connection);
-      return ZOP_FAILURE;
-    }
+  if (connection->calls.owed > calls.owed) {  // both sides would wait for each other
+    zop_abort_unanswered(*connection);
+    return ZOP_FAILURE;
   }
   if (calls.owed != 0) connection->incoming = outer;  // which is served again
   return ZOP_OK;

@@ -64,7 +64,7 @@ ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
 }  // namespace
 
 void ZopCloseU(ZOP_HANDLE connection) {
-  const CurrentConnection current(connection);
+  const CurrentConnection current(connection, TurnFor::kEnding);
   if (zop_is_trace_on(connection)) zop_trc_close(connection);
   try {
     zop_leave_last_call(connection);
@@ -81,7 +81,7 @@ void ZopCloseU(ZOP_HANDLE connection) {
 }
 
 void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {
-  const CurrentConnection current(connection);
+  const CurrentConnection current(connection, TurnFor::kEnding);
   const bool traced = zop_is_trace_on(connection);
   if (traced) zop_trc_abort(connection, text);
   zopAbort_ex(connection, text, kModule, __LINE__);
@@ -89,6 +89,7 @@ void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {
 }
 
 ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type) {
+  const CurrentConnection current(connection, TurnFor::kEnding);
   const ApiEntry entry(connection, u"ZopCancel");
   if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced) zop_trc_cancel(connection, static_cast<i32>(cancel_type));

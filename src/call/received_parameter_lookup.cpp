@@ -4,6 +4,7 @@
 #include <new>
 
 #include "call/structure_types.h"
+#include "core/connection_table.h"
 #include "core/thread_block.h"
 
 namespace {
@@ -89,8 +90,11 @@ void take_arrays(ZopFindCtx& places, const ZOP_PARAMETER* parameters, ZOP_TABLE*
 u32 ask_program(ZopRecvDesc* descriptor, ZopValueInfo* value, ZopFindCtx& places) {
   ZOP_PARAMETER* parameter = nullptr;
   ZOP_TABLE* table = nullptr;
-  const i32 answer = places.callback(places.user_data, descriptor->name, descriptor->name_length,
-                                     &parameter, &table);
+  const i32 answer = [&] {
+    const OthersTurn others(descriptor->cntl);
+    return places.callback(places.user_data, descriptor->name, descriptor->name_length, &parameter,
+                           &table);
+  }();
   if (answer == ZOP_TAKE_PARAMETER && parameter != nullptr) {
     return take_parameter(descriptor, value, *parameter);
   }

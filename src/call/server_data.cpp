@@ -137,7 +137,6 @@ IoCode zop_raise_body(ZOP_HANDLE handle, const VEM_UC* key, ZOP_TABLE* tables) {
 }
 
 ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing, ZOP_TABLE* tables) {
-  const AloneWithCall alone(connection);
   const ApiEntry entry(connection, u"ZopGetData");
   if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced) zop_trc_get_data(connection, importing, tables);
@@ -153,7 +152,6 @@ ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing, ZOP_TA
 }
 
 ZOP_RC ZopDynamicGetDataU(ZOP_HANDLE connection, ZOP_ON_PARAMETER on_parameter, void* user) {
-  const AloneWithCall alone(connection);
   const ApiEntry entry(connection, u"ZopDynamicGetData");
   if (entry.refusal) return entry.answer(entry.refusal);
   if (on_parameter == nullptr) return entry.answer(ZOP_INVALID_PARAMETER);
@@ -165,7 +163,6 @@ ZOP_RC ZopDynamicGetDataU(ZOP_HANDLE connection, ZOP_ON_PARAMETER on_parameter, 
 }
 
 ZOP_RC ZopSendDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables) {
-  const AloneWithCall alone(connection);
   const ApiEntry entry(connection, u"ZopSendData", Use::kAnswer);
   if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced) zop_trc_send_data(connection, exporting, tables);
@@ -182,7 +179,6 @@ ZOP_RC ZopRaiseU(ZOP_HANDLE connection, const VEM_UC* exception) {
 }
 
 ZOP_RC ZopRaiseTablesU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE* tables) {
-  const AloneWithCall alone(connection);
   const ApiEntry entry(connection, u"ZopRaiseTables", Use::kAnswer);
   if (entry.refusal) return entry.answer(entry.refusal);
   VEM_UC key[1024];
@@ -205,7 +201,6 @@ ZOP_RC ZopRaiseTablesU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE
 
 ZOP_RC ZopRaiseErrorMessageU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP_TABLE* tables,
                              const VEM_UC* text) {
-  const AloneWithCall alone(connection);
   const ApiEntry entry(connection, u"ZopRaiseErrorMessage", Use::kAnswer);
   if (entry.refusal) return entry.answer(entry.refusal);
   // The text must not decide whether a replay fails.

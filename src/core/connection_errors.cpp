@@ -77,7 +77,7 @@ IoCode zop_report_io_error(IoCode code, const VEM_UC* module, u32 line) {
 }
 
 void zop_note_bad_handle(ZOP_HANDLE handle, u32 line) {
-  const CurrentConnection none(handle);
+  const CurrentConnection none(handle, TurnFor::kNothing);
   zop_set_io_error(ZOPIO_ERROR_NOHANDLE, line);
 }
 

@@ -43,6 +43,7 @@ template <class Start>
 ZOP_HANDLE start_connection(ZopThreadGlobals& thread, TextView destination, u32 type, Start start) {
   ZopCntl* connection = zop_get_cntl(open_new());
   if (!connection) return 0;
+  const HeldTurn turn(connection->handle);
   zop_set_current(thread, *connection);
   connection->destination_length = set_text(connection->destination, destination);
   connection->type = connection->driver_id = static_cast<ConnectionType>(type);
@@ -162,7 +163,21 @@ void call_attached(ZopCntl& connection, ZOP_ON_HANDLE& slot, const VEM_UC* name)
   if (!handler) return;
   ZOP_TRACE(connection, u"Call registered %s handler for handle %d", name, connection.handle);
   const KeptFailure reason;  // for which the connection ends
-  handler(connection.handle, 0, connection.attached.context);
+  const ConnectionRef ref = ConnectionRef::of(connection);
+  void* const context = connection.attached.context;
+  const void* const outer = std::exchange(connection.handler_thread, platform::thread_mark());
+  {
+    const OthersTurn others(&connection);
+    handler(ref.handle, 0, context);
+  }
+  if (ref.get()) connection.handler_thread = outer;
+}
+
+// Whether another thread is telling the program of the end, and then frees the connection.
+bool leave_to_handler(ZopCntl& connection) {
+  const void* const thread = connection.handler_thread;
+  if (thread == nullptr || thread == platform::thread_mark()) return false;
+  return connection.free_behind_handler = true;
 }
 
 void close_transport(ZopCntl& connection, Caller caller) {
@@ -205,6 +220,7 @@ void close_connection(ZopCntl& connection, Caller caller) {
 }
 
 void free_connection(ZopCntl& connection, Caller caller) {
+  if (leave_to_handler(connection)) return;
   const ConnectionRef ref = ConnectionRef::of(connection);
   trace_step(connection, u"FREE", caller);
   detach_deltas(ref.handle);
@@ -222,13 +238,23 @@ void free_connection(ZopCntl& connection, Caller caller) {
   zop_release_block(connection);
 }
 
+void close_one(ZOP_HANDLE handle, Caller caller) {
+  const HeldTurn turn(handle, TurnFor::kEnding);
+  ZopCntl* const connection = zop_get_usable_cntl(handle);
+  if (!connection) return;
+  const ConnectionRef ref = ConnectionRef::of(*connection);
+  close_connection(*connection, caller);
+  if (ref.get() && connection->free_behind_handler) free_connection(*connection, caller);
+}
+
 void free_all(Caller caller) {
   const ThrId thread = ThrGetCurrentId();
-  zop_for_each_connection([&](ZOP_HANDLE, ZopCntl& connection) {
-    if (connection.owner != thread && ThrGetOsId(connection.owner) != 0) {
+  zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
+    const HeldTurn turn(handle, TurnFor::kLook);
+    if (turn.is_refused() || (connection.owner != thread && ThrGetOsId(connection.owner) != 0)) {
       // That thread may be at work on it. Its next call finds it broken.
       if (!connection_table::owner_check) connection.state.broken = true;
-    } else if (zop_may_use(connection, thread)) {
+    } else if (connection.in_use && zop_may_use(connection, thread)) {
       free_connection(connection, caller);
     }
   });
@@ -335,15 +361,10 @@ void zop_free_failed_open() {
 }
 
 void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
-  if (handle != 0) {
-    if (ZopCntl* connection = zop_get_usable_cntl(handle))
-      close_connection(*connection, {module, line});
-    return;
-  }
+  if (handle != 0) return close_one(handle, {module, line});
   const ThrId thread = ThrGetCurrentId();
-  zop_for_each_connection([&](ZOP_HANDLE, ZopCntl& connection) {
-    if (connection.owner != thread || connection.state.accepted) return;
-    close_connection(connection, {module, line});
+  zop_for_each_connection([&](ZOP_HANDLE each, ZopCntl& connection) {
+    if (connection.owner == thread && !connection.state.accepted) close_one(each, {module, line});
   });
 }
 
@@ -356,14 +377,18 @@ void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   if (!zop_handle_table_ready()) return;
   if (handle == 0) {
     free_all({module, line});
-  } else if (ZopCntl* connection = zop_get_usable_cntl(handle)) {
-    free_connection(*connection, {module, line});
+  } else {
+    const HeldTurn turn(handle, TurnFor::kEnding);
+    if (ZopCntl* connection = zop_get_usable_cntl(handle)) {
+      free_connection(*connection, {module, line});
+    }
   }
   zop_close_thread_traces(thread_block::current);
 }
 
 IoCode ox_zopabort(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   if (handle == 0) return end_all({module, line});
+  const HeldTurn turn(handle, TurnFor::kEnding);
   ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection) return zop_report_bad_handle(handle);
   const ConnectionRef ref = ConnectionRef::of(*connection);

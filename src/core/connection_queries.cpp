@@ -22,8 +22,8 @@ bool is_open_client(const ZopCntl& connection) {
 
 bool free_if_broken(ZOP_HANDLE handle, const ZopCntl& connection) {
   if (!connection.state.broken) return false;
-  // A transport that waits is using the buffer; its thread frees the connection afterwards.
-  if (!connection.state.in_driver) ox_zopfree(handle, kTraceModule, __LINE__);
+  const HeldTurn turn(handle, TurnFor::kLook);  // a thread that is at work on it frees it itself
+  if (!turn.is_refused()) ox_zopfree(handle, kTraceModule, __LINE__);
   return true;
 }
 

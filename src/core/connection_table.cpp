@@ -38,7 +38,7 @@ constexpr ZOP_HANDLE first_handle_of(u32 group) { return group << kSlotBits | 1;
 
 bool is_free(ZOP_HANDLE handle) {
   const ZopCntl* block = zop_get_cntl_any(handle);
-  return block && !block->in_use && !zop_rests(handle);
+  return block && !block->in_use && block->turn.is_unused() && !zop_rests(handle);
 }
 
 // 0 without one.
@@ -75,13 +75,15 @@ ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   const LockGuard guard(table_lock);
   while (zop_end_longest_rest(kMostResting) != 0) {
   }
-  ZOP_HANDLE handle = is_free(cursor) ? cursor : add_group();
+  ZOP_HANDLE handle = cursor == 0 || is_free(cursor) ? cursor : lowest_free_handle();
+  if (handle == 0) handle = add_group();
   if (handle == 0) handle = lowest_free_handle();
   if (handle == 0) handle = zop_end_longest_rest(0);
   ZopCntl* const block = zop_get_cntl_any(handle);
   if (!block) return 0;
 
   ZopCntl& connection = *block;
+  connection.turn.take(TurnFor::kWork);  // from a thread that is late, and finds no connection
   connection = {};
   connection.handle = connection.driver.own_handle = handle;
   connection.owner = owner;
@@ -89,6 +91,7 @@ ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   connection.serial = last_serial;
   set_defaults(connection, own_code_page);
   connection.in_use = true;
+  connection.turn.give_back();
 
   cursor = is_free(handle + 1) ? handle + 1 : lowest_free_handle();
   return handle;
@@ -116,6 +119,23 @@ bool has_attachment(const AttachedContext& attached) {
 }
 
 }  // namespace
+
+void HeldTurn::wait(ZopCntl& connection, TurnFor purpose) {
+  if (owner_check && connection.owner != ThrGetCurrentId()) return;
+  is_refused_ = purpose == TurnFor::kLook;
+  if (is_refused_) return;
+  connection.turn.take(purpose);
+  connection_ = &connection;
+}
+
+ZopCntl* zop_resume_turn(ConnectionRef ref) {
+  ZopCntl* const connection = ref.get();
+  if (connection == nullptr || connection->turn.is_mine()) return connection;
+  connection->turn.take(TurnFor::kInput);
+  if (ref.get() != nullptr) return connection;
+  connection->turn.give_back();
+  return nullptr;
+}
 
 bool zop_owner_check(ZOP_HANDLE handle) {
   const ThrId thread = ThrGetCurrentId();  // first, or an unloading may free the table meanwhile

@@ -68,6 +68,61 @@ bool zop_owner_check(ZOP_HANDLE handle);
 ZopCntl* zop_get_usable_cntl(ZOP_HANDLE handle);
 inline bool zop_handle_unusable(ZOP_HANDLE handle) { return !zop_get_usable_cntl(handle); }
 
+// ---- Whose turn (turn.h) ---------------------------------------------------------------------
+// Holds the turn on a connection as long as it lives, unless the thread has had it before. There is
+// none for a handle that is not in use, nor where ZOP_OWNER_CHECK refuses the thread.
+class HeldTurn {
+ public:
+  explicit HeldTurn(ZOP_HANDLE handle, TurnFor purpose = TurnFor::kWork) {
+    ZopCntl* const connection = purpose != TurnFor::kNothing ? zop_get_cntl(handle) : nullptr;
+    if (connection != nullptr) take(*connection, purpose);
+  }
+  ~HeldTurn() {
+    if (connection_ != nullptr && connection_->turn.is_mine()) connection_->turn.give_back();
+  }
+  HeldTurn(const HeldTurn&) = delete;
+  HeldTurn& operator=(const HeldTurn&) = delete;
+
+  // With TurnFor::kLook: another thread is at work on it, or waits.
+  bool is_refused() const { return is_refused_; }
+
+ private:
+  void take(ZopCntl& connection, TurnFor purpose) {
+    if (connection.turn.is_mine()) {
+      if (purpose == TurnFor::kEnding) connection.turn.end_wait_of_others();
+    } else if (connection.turn.take_at_once(purpose)) [[likely]] {
+      connection_ = &connection;
+    } else {
+      wait(connection, purpose);
+    }
+  }
+  void wait(ZopCntl& connection, TurnFor purpose);
+
+  ZopCntl* connection_ = nullptr;  // whose block is no other's as long as the turn is held
+  bool is_refused_ = false;
+};
+
+// Behind a function of the program, which has left the turn to others: for who goes on with the
+// connection, and reads. Null when that has ended.
+ZopCntl* zop_resume_turn(ConnectionRef connection);
+
+// Around code of the program that runs amid the work on a connection. Afterwards that may be gone.
+class OthersTurn {
+ public:
+  explicit OthersTurn(ZopCntl* connection)  // null is ignored
+      : connection_(connection && connection->turn.is_mine() ? connection : nullptr) {
+    if (connection_ != nullptr) connection_->turn.step_back();
+  }
+  ~OthersTurn() {
+    if (connection_ != nullptr) connection_->turn.step_in();
+  }
+  OthersTurn(const OthersTurn&) = delete;
+  OthersTurn& operator=(const OthersTurn&) = delete;
+
+ private:
+  ZopCntl* const connection_;
+};
+
 // ---- Whose failure ---------------------------------------------------------------------------
 // What fails next in this thread is that connection's failure.
 inline void zop_set_current(ZopThreadGlobals& thread, const ZopCntl& connection) {
@@ -84,15 +139,20 @@ inline void zop_name_failed(ConnectionRef connection) {
   if (thread && thread->last.failed == ConnectionRef{}) thread->last.failed = connection;
 }
 
-// Exported functions that can fail with a reason begin with one, or with an ApiEntry, which has it;
-// those that make a connection do so for handle 0. They end with zop_with_reason (last_error.h),
-// which ApiEntry and zop_trace_return do by themselves. They may be called from a callback amid the
-// work on another connection, which at the end is the current one again.
+// Exported functions that take a connection begin with one, or with an ApiEntry, which has it; those
+// that make a connection do so for handle 0. It holds the turn. Whoever can fail with a reason ends
+// with zop_with_reason (last_error.h), which ApiEntry and zop_trace_return do by themselves. They may
+// be called from a callback amid the work on another connection, which at the end is the current one
+// again.
 class CurrentConnection {
+  // A thread is known before it looks at a block: an unloading then frees none.
+  ZopThreadGlobals* const known_ = zop_get_globals();
+  const HeldTurn turn_;
+
  public:
-  explicit CurrentConnection(ZOP_HANDLE handle) {
-    // A thread is known before it looks at a block: an unloading then frees none.
-    ZopThreadGlobals* const thread = zop_get_globals();
+  explicit CurrentConnection(ZOP_HANDLE handle, TurnFor purpose = TurnFor::kWork)
+      : turn_(handle, purpose) {
+    ZopThreadGlobals* const thread = known_;
     if (!thread) return;
     earlier_ = thread->current;
     had_reason_ = thread->has_reason;
@@ -107,6 +167,8 @@ class CurrentConnection {
   }
   CurrentConnection(const CurrentConnection&) = delete;
   CurrentConnection& operator=(const CurrentConnection&) = delete;
+
+  bool is_refused() const { return turn_.is_refused(); }  // as HeldTurn
 
  private:
   ConnectionRef earlier_ = {};

@@ -1,6 +1,6 @@
 // control_block.h
-// All that is known about one connection. A block has no lock: one thread uses it at a time. Only
-// its SharedValue fields are looked at by others. Arrays of VEM_UC are strings with a terminator;
+// All that is known about one connection. Only the thread whose turn it is uses the block (turn.h),
+// but for its SharedValue fields, which others look at too. Arrays of VEM_UC are strings with a terminator;
 // set_text (record_texts.h) writes them.
 #pragma once
 
@@ -12,6 +12,7 @@
 #include "core/result_codes.h"
 #include "core/secret_filter.h"
 #include "core/shared_value.h"
+#include "core/turn.h"
 #include "text/record_texts.h"
 #include "zop/callbacks.h"
 
@@ -68,8 +69,7 @@ struct ConnectionState {
   SharedValue<bool> opened;    // by this side, as a client
   SharedValue<bool> accepted;  // as a server
   SharedValue<bool> closed;
-  SharedValue<bool> broken;     // the transport has lost it
-  SharedValue<bool> in_driver;  // its thread is inside the transport, where it may wait for long
+  SharedValue<bool> broken;  // the transport has lost it
   bool reading;
   bool writing;
   bool spooled;  // output goes into the queue
@@ -272,8 +272,8 @@ struct UnitOfWork {
 struct IncomingCall {
   static constexpr u32 kNotAllowed = ~0u;
 
-  SharedValue<bool> put_back;  // the next who asks for a name gets this one
-  SharedValue<bool> left;      // the function for any name has returned without asking for it
+  bool put_back;           // the next who asks for a name gets this one
+  SharedValue<bool> left;  // the function for any name has returned without asking for it
   bool unread;                 // its values have not been asked for
   bool silent;                 // its caller awaits no answer
   bool next_begun;             // the mark of another call has ended this one
@@ -285,10 +285,11 @@ struct IncomingCall {
 
 // What is under way, as dialogue.h explains.
 struct OpenCalls {
-  u32 awaited;            // replies to this side's calls
-  SharedValue<u32> owed;  // answers to the partner's, from when their names have been read
-  u32 functions;          // installed ones at work on them, inside one another
-  u32 served;             // by the innermost function: so many were owed when it began
+  u32 awaited;  // replies to this side's calls
+  u32 owed;     // answers to the partner's, from when their names have been read
+  // Both are set back without the turn, when a function has returned.
+  SharedValue<u32> functions;  // installed ones at work on them, inside one another
+  SharedValue<u32> served;     // by the innermost function: so many were owed when it began
   bool receiving;
   bool composing;
   bool awaits_confirmation;  // of a transaction
@@ -310,7 +311,7 @@ struct ItsStream;
 
 struct ZopCntl : ToldOptions {
   SharedValue<bool> in_use;
-  SharedValue<const void*> server;  // the thread at work on a call's values or answer; or null
+  Turn turn;
   SharedValue<bool> traced;
   SharedValue<bool> follows_wish;  // traces or statistics that only the partner has asked for
   ConnectionState state;
@@ -379,6 +380,8 @@ struct ZopCntl : ToldOptions {
   void* object_call;
 
   AttachedContext attached;
+  const void* handler_thread;  // which tells the program of the end
+  bool free_behind_handler;    // another thread leaves that to it
   ZOP_ON_HANDLE free_callback;  // the library's own
   void* free_argument;
 };

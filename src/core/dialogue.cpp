@@ -4,7 +4,6 @@
 #include "core/container_reader.h"
 #include "core/last_error.h"
 #include "core/thread_block.h"
-#include "platform/clocks.h"
 
 namespace {
 
@@ -111,8 +110,6 @@ bool zop_awaits_input(const ZopCntl& connection) {
   if (zop_has_ended(connection)) {  // which a server hears, and a client in a call
     return connection.role == kRoleServer || connection.calls.awaited != 0;
   }
-  // Asked first: whoever answers may be at work on all else.
-  if (is_partners_innermost(connection)) return false;
   const Dialogue now = zop_dialogue(connection);
   return now == Dialogue::kAwaitsReply || now == Dialogue::kAwaitsCall;
 }
@@ -122,20 +119,22 @@ bool zop_owes_answer(const ZopCntl& connection) {
          !connection.state.closed && !zop_has_name(connection) && is_partners_innermost(connection);
 }
 
-AloneWithCall::AloneWithCall(ZOP_HANDLE handle)
-    : thread_(zop_get_globals()), connection_(zop_get_cntl(handle)) {
-  if (thread_ == nullptr || (connection_ != nullptr && connection_->server == thread_)) {
-    connection_ = nullptr;
+TransportWait::TransportWait(Turn::Interrupt interrupt, i32 argument) {
+  const ZopThreadGlobals* const thread = thread_block::current;
+  ZopCntl* const connection = thread != nullptr ? thread->current.get() : nullptr;
+  if (connection == nullptr || !connection->turn.is_mine() || is_partners_innermost(*connection)) {
+    return;
   }
-  while (connection_ != nullptr && !connection_->server.replace(nullptr, thread_)) {
-    platform::sleep_ms(1);
-  }
+  if (connection->turn.begin_wait(interrupt, argument)) connection_ = connection;
 }
 
 void zop_note_call(ZopCntl& connection) {
   OpenCalls& calls = connection.calls;
-  if (calls.owed == 0) calls.functions = calls.served = 0;  // others were left by longjmp
-  calls.owed = calls.owed + 1;
+  if (calls.owed == 0) {  // others were left by longjmp
+    calls.functions = 0;
+    calls.served = 0;
+  }
+  ++calls.owed;
   IncomingCall& call = connection.incoming;
   call.left = call.next_begun = false;
   call.unread = true;
@@ -153,7 +152,7 @@ void zop_note_answer(ZOP_HANDLE handle) {
   ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr || connection->calls.owed == 0) return;
   zop_note_values_read(*connection);
-  connection->calls.owed = connection->calls.owed - 1;
+  --connection->calls.owed;
 }
 
 void zop_await_confirmation(ZOP_HANDLE handle, bool awaited) {

@@ -42,7 +42,7 @@ constexpr u32 kUses = 5;
 ZOP_RC zop_allow(ZopCntl& connection, Use use);
 
 // Whether something may arrive: a reply or a call. If not, to read would lose a call or wait for a
-// partner that has nothing to say; and another thread may be writing the answer.
+// partner that has nothing to say.
 bool zop_awaits_input(const ZopCntl& connection);
 
 // Whether the partner works on a call of this side, or has ended in one.
@@ -78,27 +78,26 @@ class AmidMessage {
   bool before_ = false;
 };
 
-// An answer may come from another thread than the one that has taken the call, and that may give up
-// waiting for it at any moment. While this lives, the other does neither.
-class AloneWithCall {
+// While it lives, the thread waits in the transport of its current connection, whose turn it gives
+// back, unless it serves a partner's call there: the next thread could only give that up. For the
+// arguments see Turn::begin_wait.
+class TransportWait {
  public:
-  explicit AloneWithCall(ZOP_HANDLE handle);
-  ~AloneWithCall() {
-    if (connection_ != nullptr) connection_->server.replace(thread_, nullptr);
+  explicit TransportWait(Turn::Interrupt interrupt = nullptr, i32 argument = 0);
+  ~TransportWait() {
+    if (connection_ != nullptr) connection_->turn.end_wait();
   }
-  AloneWithCall(const AloneWithCall&) = delete;
-  AloneWithCall& operator=(const AloneWithCall&) = delete;
+  TransportWait(const TransportWait&) = delete;
+  TransportWait& operator=(const TransportWait&) = delete;
 
  private:
-  const void* const thread_;
-  ZopCntl* connection_;  // null: there is none, or this thread is alone with it already
+  ZopCntl* connection_ = nullptr;
 };
 
 // ---- What has happened --------------------------------------------------------------------------
 void zop_note_call(ZopCntl& connection);         // its name has been read
 void zop_note_values_read(ZopCntl& connection);  // or they are lost to a message of this side's
 void zop_note_reply(ZOP_HANDLE handle);          // or an exception in its place
-// The last that is done for an answer: another thread may wait for it to go on.
 void zop_note_answer(ZOP_HANDLE handle);
 
 // A server stays with a caller that has a transaction's id from it, until that is confirmed.

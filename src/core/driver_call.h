@@ -18,21 +18,13 @@ struct DriverOutcome {
 // driver's, nor lost when the driver has none. The thread must have its block.
 template <class Operation>
 DriverOutcome zop_call_driver(ZopCntl& connection, Operation operation) {
-  struct Inside {
-    ConnectionRef ref;
-    bool nested;
-    ~Inside() {
-      if (ZopCntl* still = ref.get()) still->state.in_driver = nested;
-    }
-  } const inside = {ConnectionRef::of(connection), connection.state.in_driver};
-  connection.state.in_driver = true;
-
+  const ConnectionRef ref = ConnectionRef::of(connection);
   LastError& last = zop_get_globals()->last;
   const LastError earlier = last;
   last.io_error = ZOPIO_OK;
   const i32 answer = operation(zop_driver(connection), &connection.driver);
   const IoCode recorded = last.io_error;
   if (answer == 0 || recorded == ZOPIO_OK) last = earlier;
-  ZopCntl* still = inside.ref.get();
+  ZopCntl* still = ref.get();
   return {answer, recorded, still && !still->state.closed ? still : nullptr};
 }

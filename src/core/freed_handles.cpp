@@ -64,8 +64,8 @@ ZOP_HANDLE zop_end_longest_rest(u32 most) {
 ServedCall::~ServedCall() {
   if (ZopCntl* const connection = ref_.get()) {
     // A new caller, which the function has let in after its answer, began at 0.
-    connection->calls.functions = std::min(connection->calls.functions, outer_functions_);
-    connection->calls.served = std::min(connection->calls.served, outer_served_);
+    connection->calls.functions = std::min(connection->calls.functions.get(), outer_functions_);
+    connection->calls.served = std::min(connection->calls.served.get(), outer_served_);
     return;
   }
   const LockGuard guard(lock);

@@ -28,8 +28,11 @@ class ServedCall {
  public:
   explicit ServedCall(ZopCntl& connection)
       : ref_(ConnectionRef::of(connection)),
-        outer_functions_(connection.calls.functions++),
-        outer_served_(std::exchange(connection.calls.served, connection.calls.owed)) {}
+        outer_functions_(connection.calls.functions),
+        outer_served_(connection.calls.served) {
+    connection.calls.functions = outer_functions_ + 1;
+    connection.calls.served = connection.calls.owed;
+  }
   ~ServedCall();
   ServedCall(const ServedCall&) = delete;
   ServedCall& operator=(const ServedCall&) = delete;

@@ -22,7 +22,8 @@ void print(VEM_UC (&field)[N], Format<A...> format, A... arguments) {
 // The thread's last error and message as they were when the question came.
 class Failure : public LastError {
  public:
-  Failure(ZopThreadGlobals& thread, LastErrorMode mode) : LastError(thread.last), mode_(mode) {
+  Failure(ZopThreadGlobals& thread, LastErrorMode mode)
+      : LastError(thread.last), mode_(mode), turn_(failed.handle, TurnFor::kLook) {
     set_text(message_, text_of(thread.message));
     if (mode != kClearLastError) return;
     thread.last = {};
@@ -33,9 +34,9 @@ class Failure : public LastError {
   TextView trimmed_message() const {
     return without_leading_blanks(without_trailing_blanks(message()));
   }
-  // Null also when another thread has used it since, and may be at work on it now.
+  // Null also when another thread has used it since, or is at work on it now.
   ZopCntl* connection() const {
-    ZopCntl* found = failed.get();
+    ZopCntl* found = turn_.is_refused() ? nullptr : failed.get();
     return found && found->owner == ThrGetCurrentId() ? found : nullptr;
   }
   const VEM_UC* driver_name() const {
@@ -70,6 +71,7 @@ class Failure : public LastError {
 
  private:
   LastErrorMode mode_;
+  const HeldTurn turn_;
   VEM_UC message_[512];
 };
 

@@ -216,6 +216,7 @@ ZOP_RC serve_calls(ZopCntl& connection) {
   for (;; ++connection.unit.call_number) {
     // A function may answer ZOP_CLOSED too, of a connection of its own, and has then failed.
     const bool is_at_end = play.play_line >= ItFillU(play.play_table);
+    const HeldTurn turn(handle, TurnFor::kInput);
     const ZOP_RC rc = zop_hooks.dispatch(handle);
     if (rc != ZOP_OK && rc != ZOP_CLOSED) return rc;
     if (playback.failed()) return ZOP_FAILURE;
@@ -238,7 +239,7 @@ ZopDriver zop_playback_driver() {
 
 ZOP_RC ox_ZopPlayback(ITAB_H table, u32 prefix_length, ZOP_HANDLE outer_handle) {
   static constexpr VEM_UC kName[] = u"ox_ZopPlayback";
-  const CurrentConnection current(outer_handle);
+  const CurrentConnection current(outer_handle, TurnFor::kNothing);
   ZopCntl* outer = zop_get_cntl(outer_handle);
   if (!outer) {
     ZOP_TRACE(outer_handle, u"TZOP Error> %s: Handle [%u] OK, but act_cntl is NULL\n", kName,

@@ -4,11 +4,13 @@
 #include <cerrno>
 #include <cstring>
 
+#include "core/dialogue.h"
 #include "gateway/conversation_steps.h"
 #include "gateway/cpic_setup.h"
 #include "gateway/gateway_value_names.h"
 #include "gateway/header_versions.h"
 #include "gateway/message_trace.h"
+#include "network/close_and_shutdown.h"
 #include "network/network_calls.h"
 #include "platform/clocks.h"
 #include "security/frames.h"
@@ -48,6 +50,21 @@ void trace_request(const CpicConv* conv, u8* header, const u8* extension, u8 ver
   header[appc::kVersion] = appc::kOwnVersion;
 }
 
+// ---- Waiting for the gateway -------------------------------------------------------------------
+
+void break_off(i32 hdl) { NiShutdownHandle(hdl, SI_SHUT_BOTH); }
+
+i32 read_from(NiHandle hdl, u8* buffer, i32 room, i32 timeout, i32* length) {
+  if (timeout == 0) return NiRead(hdl, buffer, room, timeout, length);
+  const TransportWait waiting(break_off, hdl);
+  return NiRead(hdl, buffer, room, timeout, length);
+}
+
+i32 write_to(NiHandle hdl, const u8* message, i32 length) {
+  const TransportWait waiting(break_off, hdl);
+  return NiWrite(hdl, message, length, -1, nullptr);
+}
+
 bool is_gateway_ping(const u8* message, i32 length, i32 header_length) {
   return length == header_length && message[appc::kRequest] == appc::VEM_PING;
 }
@@ -57,8 +74,8 @@ i32 read_message(CpicConv* conv, const platform::Deadline& deadline, i32* length
   for (u32 late_pings = 0; late_pings < kMaxLatePings;) {
     i32 more = 0;
     const i32 code =
-        NiRead(conv->ni_hdl2, conv->inbox() + conv->hdr_received,
-               i32{CpicConv::kInboxSize} - conv->hdr_received, deadline.remaining_ms(), &more);
+        read_from(conv->ni_hdl2, conv->inbox() + conv->hdr_received,
+                  i32{CpicConv::kInboxSize} - conv->hdr_received, deadline.remaining_ms(), &more);
     if (code == NIETIMEOUT) {
       TRACE(2, u"%s: timeout during NiRead (%d bytes received)\n", kReceive, more);
       conv->hdr_received += more;
@@ -195,7 +212,7 @@ u32 STIAsSendToGw(CpicConv* conv, u8* header, const u8* extension, u8 gw_version
   conv->is_answered = false;
   i32 total = static_cast<i32>(length);
   if (gw_version != appc::kOwnVersion) header = GwOutCheck(header, gw_version, &total);
-  if (const i32 code = NiWrite(conv->ni_hdl, header, total, -1, nullptr); code != 0) {
+  if (const i32 code = write_to(conv->ni_hdl, header, total); code != 0) {
     record_network_failure(kSend, u"NiWrite", code);
     return CM_PRODUCT_SPECIFIC_ERROR;
   }

@@ -101,6 +101,16 @@ inline void lock_leave(Lock* lock) RELEASES(lock) UNCHECKED_LOCKING {
   LOCK_NOTE(__tsan_mutex_post_unlock(lock, 0));
 }
 
+// What holds at this moment: whether the calling thread is inside, and whether nobody is.
+inline bool lock_is_own(const Lock* lock) {
+  return std::atomic_ref(const_cast<Lock*>(lock)->owner).load(std::memory_order_relaxed) ==
+         thread_mark();
+}
+inline bool lock_is_open(const Lock* lock) {
+  return std::atomic_ref(const_cast<Lock*>(lock)->state).load(std::memory_order_acquire) ==
+         kLockOpen;
+}
+
 // For storage that may hold anything, and before it is used for something else.
 inline void lock_init(Lock* lock) { *lock = {}; }
 inline void lock_delete([[maybe_unused]] Lock* lock) { LOCK_NOTE(__tsan_mutex_destroy(lock, 0)); }

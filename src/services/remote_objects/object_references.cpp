@@ -117,6 +117,7 @@ RotCode remObjRegisterLinked(ZopRot* table, RemObjRecord* record, RemObjRecord* 
 ZOP_RC RemObjRegisterObjectU(ZOP_HANDLE connection, void* object, uint32_t type, const uint8_t* id,
                              uint32_t flag) {
   if (flag != 0) return flag == 1 ? ZOP_CALL_NOT_SUPPORTED : ZOP_FAILURE;
+  const CurrentConnection current(connection);
   ZopRot* const table = zop_handle_unusable(connection) ? nullptr : ox_zoprot(connection);
   if (table == nullptr || type >= kObjectDrivers) return ZOP_FAILURE;
   const Uuid given = id ? object_id_at(id) : Uuid{};

@@ -306,6 +306,7 @@ ZOP_RC RemObjGetObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_ID_BYTES]
     *object = nullptr;
     return ZOP_OK;
   }
+  const CurrentConnection current(connection);
   ZopRot* const table = table_of(zop_get_usable_cntl(connection));
   RemObjRecord* record;
   if (!table || zop_rot_find_guid(table, wanted, &record) != kRotDone || record->driver != type) {
@@ -316,7 +317,7 @@ ZOP_RC RemObjGetObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_ID_BYTES]
 }
 
 int32_t RemObjReleaseObjectU(ZOP_HANDLE connection, const uint8_t id[REMOBJ_ID_BYTES]) {
-  platform::announce_thread();
+  const CurrentConnection current(connection);
   const ZopCntl* const block = zop_get_cntl(connection);
   if (block == nullptr) return kRotDone;
   if (zop_handle_unusable(connection)) return kRotFailed;
