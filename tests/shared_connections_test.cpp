@@ -1,0 +1,290 @@
+// Threads that share a connection: what server.h and client.h promise them.
+#include "tests/remote_calls.h"
+
+namespace shared_connections {
+
+using namespace std::chrono_literals;
+using remote::last_error, remote::Line, remote::Partner;
+
+// What the functions of a test need: they get nothing but the connection.
+std::function<ZOP_RC(ZOP_HANDLE)> function;
+std::optional<std::jthread> helper;
+
+class SharedConnection : public remote::Test {
+ protected:
+  SharedConnection() {
+    ZopInstallFunctionU(
+        u"Z_TEST", [](ZOP_HANDLE connection) { return function(connection); }, nullptr);
+  }
+
+  // Makes the call, and sends it.
+  static void begin_call(ZOP_HANDLE client) {
+    ASSERT_EQ(ZopCallU(client, u"Z_TEST", nullptr, nullptr), ZOP_OK) << last_error().message;
+    ZopListenU(client);
+  }
+};
+
+// Whoever dispatches, listens or closes meets the thread that answers, at any moment.
+TEST_F(SharedConnection, OutlastsACallerThatGoesAwayWhileAnotherThreadAnswers) {
+  std::atomic<int> answers = 0;
+  function = [&](ZOP_HANDLE connection) {
+    std::thread([&, connection] {
+      ZopGetDataU(connection, nullptr, nullptr);
+      ZopSendDataU(connection, nullptr, nullptr);
+      --answers;
+    }).detach();
+    ++answers;
+    return ZOP_RC{ZOP_OK};
+  };
+  stand_in::GatewayOptions options;
+  std::atomic<int> served = 0, servers = 0;
+  options.start_program = [&](const remote::Arguments& arguments) {
+    ++servers;
+    std::thread([&, arguments] {
+      const ZOP_HANDLE connection = remote::accept(arguments);
+      ZOP_RC rc = ZopDispatchU(connection);
+      const int way = ++served % 3;
+      while (way == 1 && rc == ZOP_OK) rc = ZopDispatchU(connection);
+      while (way == 2 && (rc == ZOP_OK || rc == ZOP_RETRY)) rc = ZopListenU(connection);
+      ZopCloseU(connection);
+      --servers;
+    }).detach();
+    return true;
+  };
+  remote::Site site(std::move(options));
+  for (int round = 0; round < 150; ++round) {
+    const ZOP_HANDLE client = site.open(Partner::kStarted);
+    begin_call(client);
+    std::this_thread::sleep_for(round % 20 * 10us);
+    ZopCloseU(client);
+  }
+  while (servers != 0 || answers != 0) std::this_thread::sleep_for(1ms);
+}
+
+// The gateway holds it up, amid its lines.
+TEST_F(SharedConnection, TheNextDispatchWaitsForTheAnswerThatIsBeingWritten) {
+  const remote::Lines lines = remote::random_lines(50'000);
+  std::binary_semaphore arrives(0), goes_on(0);
+  bool is_left = false;
+  stand_in::GatewayOptions options;
+  options.observe = [&, is_first = true](stand_in::ByteView message) mutable {
+    if (message.size() < 10'000 || !std::exchange(is_first, false)) return;
+    arrives.release();
+    goes_on.acquire();
+  };
+  function = [&](ZOP_HANDLE connection) {
+    helper.emplace([&, connection] {
+      ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), nullptr),
+                            ZOP_TABLE_END};
+      EXPECT_EQ(ZopGetDataU(connection, nullptr, tables), ZOP_OK);
+      remote::append(tables[0].ithandle, lines);
+      EXPECT_EQ(ZopSendDataU(connection, nullptr, tables), ZOP_OK) << last_error().message;
+    });
+    is_left = true;
+    return ZOP_RC{ZOP_OK};
+  };
+  remote::Site site(std::move(options));
+  const ZOP_HANDLE server = remote::accept(site.registration());
+  site.add_server([&, server] {
+    while (ZopDispatchU(server) == ZOP_OK) {
+      if (!std::exchange(is_left, false)) continue;
+      arrives.acquire();
+      std::thread([&] {
+        std::this_thread::sleep_for(20ms);
+        goes_on.release();
+      }).detach();
+    }
+    ZopCloseU(server);
+    return remote::Ending();
+  });
+
+  const ZOP_HANDLE client = site.open(Partner::kExclusive, "PCS=2");
+  ASSERT_EQ(remote::set_exclusive(client), ZOP_OK);
+  ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
+  ItAppLineU(table);
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
+                        ZOP_TABLE_END};
+  VEM_UC* exception;
+  EXPECT_EQ(ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, tables, &exception), ZOP_OK)
+      << last_error().message;
+  EXPECT_EQ(ItFillU(table), lines.size() + 1);
+  ItDeleteU(table);
+  helper.reset();
+  EXPECT_EQ(remote::add(client, 20, 22), (remote::Sum{ZOP_OK, 42}));
+  ZopCloseU(client);
+}
+
+// The function's thread is the one that waits: for another thread, whose call of the library is
+// refused instead of waiting in its turn.
+TEST_F(SharedConnection, CallbacksMayWaitForThreadsThatUseTheConnection) {
+  static constexpr auto refused = [](ZOP_HANDLE connection) {
+    std::thread([=] {
+      EXPECT_EQ(ZopRaiseU(connection, u"NO"), ZOP_FAILURE);
+      EXPECT_TRUE(last_error().says("A message is being received")) << last_error().message;
+    }).join();
+  };
+  static ZOP_HANDLE served;
+  function = [](ZOP_HANDLE connection) {
+    served = connection;
+    const ZOP_ON_PARAMETER ask = [](void*, const VEM_UC*, uint32_t, ZOP_PARAMETER**, ZOP_TABLE**) {
+      refused(served);
+      return int32_t{ZOP_TAKE_NOTHING};
+    };
+    EXPECT_EQ(ZopDynamicGetDataU(connection, ask, nullptr), ZOP_OK);
+    return ZopSendDataU(connection, nullptr, nullptr);
+  };
+  remote::Site site;
+  const ZOP_HANDLE client = site.connect(Partner::kStarted);
+  EXPECT_EQ(remote::add(client, 1, 2, u"Z_TEST").rc, ZOP_OK);
+  ZopCloseU(client);
+}
+
+// Joining the thread that answers is what such a handler is for.
+TEST_F(SharedConnection, HandlersOfTheEndMayWaitForTheThreadThatAnswers) {
+  for (const bool at_close : {true, false}) {
+    SCOPED_TRACE(at_close);
+    std::binary_semaphore ends(0);
+    function = [&](ZOP_HANDLE connection) {
+      helper.emplace([&, connection] {
+        ends.acquire();
+        EXPECT_NE(ZopSendDataU(connection, nullptr, nullptr), ZOP_OK);
+        ZopCloseU(connection);
+      });
+      return ZOP_RC{ZOP_OK};
+    };
+    const ZOP_ON_HANDLE join = [](ZOP_HANDLE, uint32_t, void* end) {
+      static_cast<std::binary_semaphore*>(end)->release();
+      helper.reset();
+    };
+    remote::Site site;
+    const ZOP_HANDLE server = remote::accept(site.registration());
+    ASSERT_EQ(ZopAttachContextU(server, at_close ? join : nullptr, at_close ? nullptr : join, &ends),
+              ZOP_OK);
+    site.add_server([=] { return remote::serve(server, 1); });
+    const ZOP_HANDLE client = site.open(Partner::kRegistered);
+    VEM_UC* exception;
+    EXPECT_EQ(ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception),
+              ZOP_SYS_EXCEPTION);
+    EXPECT_TRUE(last_error().says("has returned without an answer")) << last_error().message;
+    ZopCloseU(client);
+  }
+}
+
+// The partner answers neither, until the end of the test.
+TEST_F(SharedConnection, ACloseOrCancelEndsTheWaitOfAnotherThread) {
+  std::counting_semaphore ends(0);
+  function = [&](ZOP_HANDLE connection) {
+    ends.acquire();
+    return ZopSendDataU(connection, nullptr, nullptr);
+  };
+  remote::Site site;
+  remote::Server& idle_server = [&]() -> remote::Server& {
+    const ZOP_HANDLE server = remote::accept(site.registration());
+    remote::Server& loop = site.add_server([=] { return remote::serve(server); });
+    std::this_thread::sleep_for(20ms);
+    ZopCloseU(server);
+    return loop;
+  }();
+  EXPECT_EQ(idle_server.await_end().calls, 0);
+
+  for (const bool cancels : {true, false}) {
+    const ZOP_HANDLE client = site.connect(Partner::kStarted);
+    std::jthread caller([=] {
+      VEM_UC* exception;
+      const ZOP_RC rc =
+          ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception);
+      EXPECT_TRUE(rc == ZOP_CLOSED || rc == ZOP_SYS_EXCEPTION) << rc;
+    });
+    std::this_thread::sleep_for(20ms);
+    if (cancels) {
+      EXPECT_EQ(ZopCancelU(client, ZOP_CANCEL_HARD), ZOP_CLOSED);
+    }
+    ZopCloseU(client);
+  }
+  ends.release(2);
+}
+
+// The loop turns to the next call while another thread still calls back for this one: that call back
+// ends as it would have, and the call is then given up.
+TEST_F(SharedConnection, TheNextDispatchLetsACallBackEnd) {
+  std::binary_semaphore calls_back(0), is_over(0);
+  function = [&](ZOP_HANDLE connection) {
+    helper.emplace([&, connection] {
+      EXPECT_EQ(ZopGetDataU(connection, nullptr, nullptr), ZOP_OK);
+      EXPECT_EQ(remote::add(connection, 20, 22), (remote::Sum{ZOP_OK, 42}));
+      is_over.acquire();
+      EXPECT_NE(ZopSendDataU(connection, nullptr, nullptr), ZOP_OK);
+    });
+    return ZOP_RC{ZOP_OK};
+  };
+  static std::binary_semaphore* called;
+  called = &calls_back;
+  ZopInstallFunctionU(
+      u"Z_ADD",
+      [](ZOP_HANDLE connection) {
+        called->release();
+        std::this_thread::sleep_for(50ms);
+        return remote::serve_add(connection);
+      },
+      nullptr);
+  remote::Site site;
+  const ZOP_HANDLE server = remote::accept(site.registration());
+  remote::Server& loop = site.add_server([&, server] {
+    EXPECT_EQ(ZopDispatchU(server), ZOP_OK);
+    calls_back.acquire();
+    return remote::serve(server);
+  });
+  const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+  VEM_UC* exception;
+  EXPECT_EQ(ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception),
+            ZOP_SYS_EXCEPTION);
+  EXPECT_TRUE(last_error().says("has returned without an answer")) << last_error().message;
+  is_over.release();
+  helper.reset();
+  ZopCloseU(client);
+  EXPECT_EQ(loop.await_end().rc, ZOP_FAILURE);
+}
+
+// Connections wait in a pool, whoever takes one becomes its owner, and others end all that is idle,
+// or ask why their last call has failed.
+TEST_F(SharedConnection, ClosingAllMeetsThreadsThatUseAPool) {
+  remote::Site site;
+  std::mutex lock;
+  std::vector<ZOP_HANDLE> pool;
+  std::atomic<int> working = 3;
+  const auto use_pool = [&] {
+    for (int round = 0; round < 100; ++round) {
+      ZOP_HANDLE connection = 0;
+      {
+        const std::lock_guard guard(lock);
+        if (pool.size() > 2) {
+          connection = pool.back();
+          pool.pop_back();
+        }
+      }
+      remote::Error ended;  // by the other thread, before it was handed out
+      if (connection == 0) connection = site.open(Partner::kStarted, "PCS=2", &ended);
+      if (connection == 0) continue;
+      const remote::Sum sum = remote::add(connection, round, 1);
+      if (sum.rc != ZOP_OK) {
+        last_error();
+        ZopCloseU(connection);
+        continue;
+      }
+      EXPECT_EQ(sum.value, round + 1);
+      const std::lock_guard guard(lock);
+      pool.insert(pool.begin(), connection);
+    }
+    --working;
+  };
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < 3; ++thread) threads.emplace_back(use_pool);
+  while (working != 0) {
+    ZopCloseU(0);
+    std::this_thread::sleep_for(1ms);
+  }
+  threads.clear();
+  for (const ZOP_HANDLE connection : pool) ZopCloseU(connection);
+}
+
+}  // namespace shared_connections
