@@ -128,10 +128,10 @@ void HeldTurn::wait(ZopCntl& connection, TurnFor purpose) {
   connection_ = &connection;
 }
 
-ZopCntl* zop_resume_turn(ConnectionRef ref) {
+ZopCntl* zop_resume_turn(ConnectionRef ref, TurnFor purpose) {
   ZopCntl* const connection = ref.get();
   if (connection == nullptr || connection->turn.is_mine()) return connection;
-  connection->turn.take(TurnFor::kInput);
+  connection->turn.take(purpose);
   if (ref.get() != nullptr) return connection;
   connection->turn.give_back();
   return nullptr;

@@ -85,6 +85,8 @@ class HeldTurn {
 
   // With TurnFor::kLook: another thread is at work on it, or waits.
   bool is_refused() const { return is_refused_; }
+  // Nobody was at work on it, not even this thread.
+  bool is_new() const { return connection_ != nullptr; }
 
  private:
   void take(ZopCntl& connection, TurnFor purpose) {
@@ -102,25 +104,26 @@ class HeldTurn {
   bool is_refused_ = false;
 };
 
-// Behind a function of the program, which has left the turn to others: for who goes on with the
-// connection, and reads. Null when that has ended.
-ZopCntl* zop_resume_turn(ConnectionRef connection);
+// Behind a function of the program, which has left the turn to others, for who goes on with the
+// connection. Null when that has ended.
+ZopCntl* zop_resume_turn(ConnectionRef connection, TurnFor purpose = TurnFor::kInput);
 
 // Around code of the program that runs amid the work on a connection. Afterwards that may be gone.
 class OthersTurn {
  public:
-  explicit OthersTurn(ZopCntl* connection)  // null is ignored
-      : connection_(connection && connection->turn.is_mine() ? connection : nullptr) {
-    if (connection_ != nullptr) connection_->turn.step_back();
+  explicit OthersTurn(ZopCntl* connection) {  // null is ignored
+    if (connection == nullptr || !connection->turn.is_mine()) return;
+    ref_ = ConnectionRef::of(*connection);
+    connection->turn.give_back();
   }
   ~OthersTurn() {
-    if (connection_ != nullptr) connection_->turn.step_in();
+    if (ref_.handle != 0) zop_resume_turn(ref_, TurnFor::kWork);
   }
   OthersTurn(const OthersTurn&) = delete;
   OthersTurn& operator=(const OthersTurn&) = delete;
 
  private:
-  ZopCntl* const connection_;
+  ConnectionRef ref_ = {};
 };
 
 // ---- Whose failure ---------------------------------------------------------------------------

@@ -18,6 +18,7 @@ struct DriverOutcome {
 // driver's, nor lost when the driver has none. The thread must have its block.
 template <class Operation>
 DriverOutcome zop_call_driver(ZopCntl& connection, Operation operation) {
+  const HeldTurn turn(connection.handle);
   const ConnectionRef ref = ConnectionRef::of(connection);
   LastError& last = zop_get_globals()->last;
   const LastError earlier = last;

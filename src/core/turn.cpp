@@ -4,7 +4,7 @@ using platform::lock_enter;
 using platform::lock_leave;
 
 void Turn::take(TurnFor purpose) UNCHECKED_LOCKING {
-  ++expected_;
+  ++awaited_;
   for (;;) {
     lock_enter(&work_);
     if (purpose == TurnFor::kWork || !is_anyone_waiting()) break;
@@ -16,14 +16,15 @@ void Turn::take(TurnFor purpose) UNCHECKED_LOCKING {
     lock_enter(&input_);
     lock_leave(&input_);
   }
-  --expected_;
+  --awaited_;
 }
 
 void Turn::end_wait_of_others() {
   if (!is_anyone_waiting()) return;
-  step_back();
+  ++awaited_;
+  give_back();
   take(TurnFor::kEnding);
-  --expected_;
+  --awaited_;
 }
 
 bool Turn::begin_wait(Interrupt interrupt, i32 argument) UNCHECKED_LOCKING {
@@ -37,14 +38,4 @@ bool Turn::begin_wait(Interrupt interrupt, i32 argument) UNCHECKED_LOCKING {
 void Turn::end_wait() UNCHECKED_LOCKING {
   lock_enter(&work_);
   lock_leave(&input_);
-}
-
-void Turn::step_back() {
-  ++expected_;
-  give_back();
-}
-
-void Turn::step_in() UNCHECKED_LOCKING {
-  lock_enter(&work_);
-  --expected_;
 }

@@ -21,8 +21,8 @@ enum class TurnFor : u8 {
   kLook,    // never waits: gets the turn only if nobody has it or waits in the transport
 };
 
-// Lies in the control block. It is no part of the connection's state: whoever waits for it goes on
-// doing so when the connection ends, and until then no other connection gets the block.
+// Lies in the control block. It is no part of the connection's state: whoever waits for it still
+// gets it when the connection has ended, and until he gives it back no other one gets the block.
 class Turn {
  public:
   Turn() = default;
@@ -46,12 +46,8 @@ class Turn {
   bool begin_wait(Interrupt interrupt, i32 argument);
   void end_wait();
 
-  // The thread will take its turn again, and finds the same block then.
-  void step_back();
-  void step_in();
-
   bool is_unused() const {
-    return platform::lock_is_open(&work_) && !is_anyone_waiting() && expected_ == 0;
+    return platform::lock_is_open(&work_) && !is_anyone_waiting() && awaited_ == 0;
   }
 
  private:
@@ -59,7 +55,7 @@ class Turn {
 
   platform::Lock work_ = {};
   platform::Lock input_ = {};      // held by who waits in the transport; taken under work_
-  std::atomic<u32> expected_ = 0;  // threads that wait for either
+  std::atomic<u32> awaited_ = 0;   // by so many threads
   Interrupt interrupt_ = nullptr;
   i32 argument_ = 0;
 };
