@@ -38,7 +38,7 @@ constexpr ZOP_HANDLE first_handle_of(u32 group) { return group << kSlotBits | 1;
 
 bool is_free(ZOP_HANDLE handle) {
   const ZopCntl* block = zop_get_cntl_any(handle);
-  return block && !block->in_use && block->turn.is_unused() && !zop_rests(handle);
+  return block && !block->in_use && block->turn.is_free() && !zop_rests(handle);
 }
 
 // 0 without one.

@@ -46,8 +46,9 @@ class Turn {
   bool begin_wait(Interrupt interrupt, i32 argument);
   void end_wait();
 
-  bool is_unused() const {
-    return platform::lock_is_open(&work_) && !is_anyone_waiting() && awaited_ == 0;
+  // Whether the block may be given to a new connection of this thread's.
+  bool is_free() const {
+    return (is_mine() || platform::lock_is_open(&work_)) && !is_anyone_waiting() && awaited_ == 0;
   }
 
  private:
