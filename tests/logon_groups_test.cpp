@@ -178,14 +178,14 @@ void let_time_be_skipped() {
 
 TEST_F(LogonGroupOpen, ASlowLineLeadsToAGroupOfManyServers) {
   let_time_be_skipped();
-  system.servers.resize(40, system.servers[0]);
+  system.servers.resize(200, system.servers[0]);
   server.emplace(system);
-  server->steer([](Reaction&) { skipped_ms += 150; });
+  server->steer([](Reaction&) { skipped_ms += 160; });
   EXPECT_EQ(call("LCHECK=0"), "");
-  EXPECT_GT(skipped_ms, 10'000);
+  EXPECT_GT(skipped_ms, 60'000);
 }
 
-TEST_F(LogonGroupOpen, AServerThatAnswersEachQuestionJustInTimeHasAMinuteInAll) {
+TEST_F(LogonGroupOpen, AServerThatAnswersEachQuestionJustInTimeHasAMinuteAndASecondForEachItLists) {
   let_time_be_skipped();
   system.servers.resize(100, system.servers[0]);
   for (const auto age : {stand_in::Age::kCurrent, stand_in::Age::kOld, stand_in::Age::kOldest}) {
@@ -193,8 +193,8 @@ TEST_F(LogonGroupOpen, AServerThatAnswersEachQuestionJustInTimeHasAMinuteInAll) 
     server.emplace(system);
     skipped_ms = 0;
     server->steer([](Reaction& next) { skipped_ms += next.answers.empty() ? 0 : 9000; });
-    expect_failure("timeout (60000 msecs) while waiting for info from message", "LCHECK=0");
-    EXPECT_LE(skipped_ms, 75'000);  // the last answer is not waited for
+    expect_failure("timeout (160000 msecs) while waiting for info from message", "LCHECK=0");
+    EXPECT_LE(skipped_ms, 175'000);  // the last answer is not waited for
   }
 }
 

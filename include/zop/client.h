@@ -66,9 +66,10 @@ extern "C" {
  *
  * A group is PUBLIC unless named. Its message server listens at the port MSSERV=, or else at the
  * service of /etc/services that has the system's name (vemmsTST). It has ten seconds for each
- * answer, and a minute in all. What it says of the group is kept for as many seconds and logons as
- * it allows. The chosen server's port must have four digits. Its gateway has the port 100 above
- * that, mostly 33NN; a protected open goes to 48NN, where NN are the server's last two digits.
+ * answer, and in all a minute and a second for each server that it lists. What it says of the group
+ * is kept for as many seconds and logons as it allows. The chosen server's port must have four
+ * digits. Its gateway has the port 100 above that, mostly 33NN; a protected open goes to 48NN,
+ * where NN are the server's last two digits.
  *
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE and MSSERV are
  * ignored, and PCS, ICCE and CFIT hold only where the ini file has none. Protection must be asked
@@ -106,9 +107,11 @@ extern "C" {
 ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
                                              ZOP_ERROR_INFO_EX* error);
 
-/* The two ini files. In the working directory, they must belong to the own user or to root, or be
- * links of these; vemzop.ini may also belong to the directory's owner, or to anybody where only
- * that owner may write. It lies there, unless $ZOP_INI names another file or its directory. A
+/* The two ini files. Where everybody may write in the working directory, those in it must belong to
+ * the own user, to root or to the directory's owner, or the open fails. In a program that has the
+ * rights of another user, they must always belong to that user or to root.
+ *
+ * vemzop.ini lies in the working directory, unless $ZOP_INI names another file or its directory. A
  * section goes from its DEST line to the next. Lines that begin with a blank, *, /, # or ; are
  * comments. But the open fails when a QAP_ keyword is indented or lacks its =, or a keyword has
  * other characters than letters, digits and _. None that counts may exceed 256 characters. With

@@ -1,7 +1,6 @@
 #include "api/ini_lines.h"
 
 #include "base/protection_keywords.h"
-#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/record_texts.h"
 #include "text/utf8_streams.h"
@@ -27,7 +26,7 @@ bool skip_rest_of_line(std::FILE* file) {
 }  // namespace
 
 bool IniLines::open(const VEM_UC* path, bool is_named) {
-  file_.reset(open_settingsU(path, is_named, platform::FoundFile::kSettings));
+  file_.reset(open_settingsU(path, is_named));
   if (file_) skip_byte_order_mark(file_.get());
   return file_ != nullptr;
 }

@@ -13,7 +13,7 @@ class IniLines {
  public:
   static constexpr u32 kLongestLine = 256;
 
-  // false: errno tells why. Without a name of the program's choice it is a platform::FoundFile.
+  // false: errno tells why. Without a name of the program's choice it is a FoundFile::kSettings.
   bool open(const VEM_UC* path, bool is_named = true);
 
   // Without its line end, and good until the next call. Null at the end, and at bytes that cannot

@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <memory>
 
-#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/character_classes.h"
 #include "text/system_names.h"
@@ -16,8 +15,8 @@ namespace {
 using Text = std::u16string_view;
 
 std::u16string file_text(const VEM_UC* path, bool is_named, int* error) {
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
-      open_settingsU(path, is_named, platform::FoundFile::kLogons), std::fclose);
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(open_settingsU(path, is_named),
+                                                             std::fclose);
   *error = file ? 0 : errno;
   if (!file) return {};
   std::string bytes;

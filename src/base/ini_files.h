@@ -19,7 +19,7 @@
 class IniFile {
  public:
   // Reads all of it; a file that cannot be read has no entries. Without a name of the program's
-  // choice it is a FoundFile::kLogons. May throw std::bad_alloc.
+  // choice it is a FoundFile::kSettings. May throw std::bad_alloc.
   explicit IniFile(const VEM_UC* path, bool is_named = true);
 
   int error() const { return error_; }  // why it could not be read: an errno, or 0

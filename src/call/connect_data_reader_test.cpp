@@ -116,14 +116,14 @@ TEST_F(ConnectData, HeadersThatCannotBeSpokenAreRefused) {
   }
 }
 
-TEST_F(ConnectData, APartnerMayNameTwelveCodePages) {
+TEST_F(ConnectData, APartnerMayName16CodePages) {
   const auto header = [](u8 page) {
     return container(kIdProtocolHeader, {1, 1, 1, 5, 5, 0, 0, page});
   };
-  for (const Bytes& one_more : {header(12), unicode_header(2)}) {
+  for (const Bytes& one_more : {header(16), unicode_header(2)}) {
     connect();
     for (int twice = 0; twice < 2; ++twice) {
-      for (u8 page = 0; page < 12; ++page) ASSERT_EQ(receive(header(page)), RCV_OK);
+      for (u8 page = 0; page < 16; ++page) ASSERT_EQ(receive(header(page)), RCV_OK);
     }
     const ZOP_HANDLE caller = std::exchange(handle, transport->open());
     connection().outer_handle = caller;  // as when it replays the caller's unit

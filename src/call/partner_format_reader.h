@@ -1,7 +1,7 @@
 // partner_format_reader.h
 // The containers in which a partner tells how it writes its data. They set the connection's
 // PartnerFormat and ConversionOptions, by which every value is then adapted. A partner that names
-// more than twelve code pages gets ZOPGET_INVALID_PROTOCOL.
+// more than 16 code pages gets ZOPGET_INVALID_PROTOCOL.
 #pragma once
 
 #include "core/control_block.h"

@@ -108,7 +108,7 @@ struct PartnerFormat {
 
   // All that it has named since it is the partner. To name one costs it a few bytes, and this side
   // the loading of a table.
-  std::array<CodePage, 12> named_code_pages;
+  std::array<CodePage, 16> named_code_pages;
 };
 
 struct ConversionOptions {

@@ -168,8 +168,9 @@ TEST_F(TextConversion, ThreadsConvertAtOnce) {
   }
 }
 
-TEST_F(TextConversion, AMissingPageIsToldOnceInTheErrorFile) {
+TEST_F(TextConversion, AMissingPageIsToldOnceInTheErrorFileAndUsedWhenItIsThere) {
   const TestFolder folder;
+  std::filesystem::current_path(folder.path);
   platform::set_environment("ZOP_TRACE_DIR", folder.path.c_str());
   testing::internal::CaptureStderr();
   for (int twice = 0; twice < 2; ++twice) {
@@ -183,6 +184,8 @@ TEST_F(TextConversion, AMissingPageIsToldOnceInTheErrorFile) {
   const std::string text = told.str();
   EXPECT_THAT(text, HasSubstr(" Syslog: S1102.CPA\n"));
   EXPECT_EQ(text.find("1102", text.find("S1102.CPA") + 9), text.npos) << text;
+  std::ofstream("S1102.CPA") << "TCP02\n00097 C1\n";
+  EXPECT_EQ(convert({0xC1, 0}, u"1102", u"4103", 9, '?').bytes, bytes_of(u"a?"));
 }
 
 TEST_F(TextConversion, SurvivesFailingAllocations) {

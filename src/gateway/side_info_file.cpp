@@ -11,7 +11,6 @@
 #include "gateway/network_text_fields.h"
 #include "gateway/program_arguments.h"
 #include "platform/error_numbers.h"
-#include "platform/files.h"
 #include "platform/lock.h"
 #include "text/c_runtime_text16.h"
 #include "text/character_classes.h"
@@ -270,11 +269,13 @@ CpicError open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
   const bool is_named = name != nullptr;
   if (!is_named) name = u"sideinfo";
   copy_text(open_file_name, u16string_view(name).substr(0, std::size(open_file_name) - 1));
-  open_file = open_settingsU(name, is_named, platform::FoundFile::kSettings);
+  open_file = open_settingsU(name, is_named);
   if (open_file == nullptr) {
     const CpicError error = is_shortage(errno) ? C_NO_MEM : C_NO_SIDE_INFO;
-    ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s", error, nullptr,
-              u"fopen", errno, open_file_name);
+    const bool is_foreign = !is_named && errno == EPERM;
+    ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s%s", error, nullptr,
+              u"fopen", errno, open_file_name,
+              is_foreign ? u", which belongs to another user; SIDE_INFO may name it" : u"");
     return error;
   }
   TRACE(2, u"%s: file %s opened\n", kCall, open_file_name);

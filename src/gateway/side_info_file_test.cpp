@@ -1,6 +1,8 @@
 #include "gateway/side_info_file.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <thread>
@@ -85,6 +87,18 @@ TEST_F(SideInfoFile, SaysWhatIsMissing) {
   EXPECT_EQ(wanted.read(u"ONE", std::u16string(400, u'n').c_str()), 20u);
   EXPECT_EQ(wanted.error, 451u);
   EXPECT_EQ(ErrGetFld(ERR_FLD_RC), u"451"s);
+}
+
+TEST_F(SideInfoFile, TellsHowToNameAFileThatItRefuses) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make files of another user";
+  platform::set_environment("SIDE_INFO", nullptr);
+  std::filesystem::current_path(folder.path);
+  constexpr uid_t kStranger = 65534;
+  ASSERT_EQ(chown("sideinfo", kStranger, kStranger), 0);
+  ASSERT_EQ(chmod(".", 0777), 0);
+  EXPECT_EQ(Wanted().read(u"ONE"), 20u);
+  EXPECT_EQ(ErrGetFld(ERR_FLD_ERROR),
+            u"failed to open file sideinfo, which belongs to another user; SIDE_INFO may name it"s);
 }
 
 TEST_F(SideInfoFile, AFileThatIsKeptOpenIsReadFromItsStart) {

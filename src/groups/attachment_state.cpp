@@ -54,3 +54,9 @@ void message_server::begin_next_answer() {
   Patience& patience = *attachment.patience;
   patience.answer = std::min(patience.answer_ms, patience.whole.remaining_ms());
 }
+
+void message_server::allow_for_servers(i32 listed) {
+  if (!attachment.patience) return;
+  attachment.patience->whole.extend(listed * 1000);
+  begin_next_answer();
+}

@@ -56,8 +56,9 @@ struct AttachmentState {
 };
 inline constinit AttachmentState attachment;
 
-// While it lives, the server has so long for each answer, and for all of them together. Once one is
-// overdue, nothing more is received and no login begins.
+// While it lives, the server has so long for each answer, and for all of them together, to which
+// each application server that it lists adds a second. Once one is overdue, nothing more is
+// received and no login begins.
 class [[nodiscard]] TimeLimit {
  public:
   TimeLimit(i32 first_answer_ms, i32 answer_ms, i32 whole_ms) {
@@ -69,6 +70,7 @@ class [[nodiscard]] TimeLimit {
 };
 
 void begin_next_answer();            // after one has come
+void allow_for_servers(i32 listed);  // each leads to further questions
 i32 within_time_limit(i32 timeout);  // cut to what is left
 inline bool is_out_of_time() { return within_time_limit(NI_BLOCK) == 0; }
 

@@ -132,6 +132,7 @@ i32 MsIClientList(const vem_msxxlist** list, i32* count, i32 timeout, bool serve
   clients.count = 0;
   const i32 rc = read_list(timeout, servers_only);
   if (rc >= 0) {
+    allow_for_servers(clients.count);
     deliver(list, clients.records);
     deliver(count, clients.count);
   }

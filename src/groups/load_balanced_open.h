@@ -5,7 +5,8 @@
 
 #include "core/open_records.h"
 
-// How long an open waits for each answer of its message server, and for all of them together.
+// How long an open waits for each answer of its message server, and for all of them together. Each
+// application server in these answers adds a second (message_server::TimeLimit).
 constexpr i32 kBalancingTimeoutMs = 10'000;
 constexpr i32 kBalancingLimitMs = 60'000;
 

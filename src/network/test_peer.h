@@ -24,7 +24,7 @@
 
 namespace network_test {
 
-constexpr i32 kPatience = 5000;  // ms that a peer waits for what must come
+constexpr i32 kPatience = 60'000;  // ms that a peer waits for what must come
 
 inline u16 swap_bytes(u16 port) { return static_cast<u16>(port << 8 | port >> 8); }
 inline platform::SocketAddress loopback(u16 port) {

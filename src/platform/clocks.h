@@ -29,6 +29,10 @@ class Deadline {
       : timeout_ms_(timeout_ms),
         end_ns_(timeout_ms > 0 ? monotonic_ns() + i64{timeout_ms} * 1'000'000 : 0) {}
   i32 timeout_ms() const { return timeout_ms_; }
+  void extend(i32 more_ms) {  // one with a limit above 0
+    timeout_ms_ += more_ms;
+    end_ns_ += i64{more_ms} * 1'000'000;
+  }
   bool unlimited() const { return timeout_ms_ < 0; }
   // What is left in whole milliseconds, rounded up; 0 when the time is over, -1 without limit.
   i32 remaining_ms() const { return timeout_ms_ > 0 ? until_end_ms() : timeout_ms_ == 0 ? 0 : -1; }

@@ -42,14 +42,13 @@ enum class FileKind { kNone, kDirectory, kOther };
 FileKind file_kind(const char* path);
 
 // The files that the library finds or makes by itself, in folders where others may write. Opening
-// them never waits, takes regular files only, and follows only links of the own user and of root.
-// Where a file must belong to somebody, a link of his may lead to any.
+// them never waits, takes regular files only, and follows only links of those whom it trusts, which
+// may lead to a file of anybody. These are the own user and root. For files to read they are also
+// the folder's owner and, unless everybody may write there, whoever has put them there; but not in
+// a program that has the rights of another user than the one who runs it.
 enum class FoundFile {
   kTables,    // to read, whoever owns it
-  kSettings,  // to read; leads a logon, so that it must belong to the own user, to root or to the
-              // folder's owner, such as the one who deploys programs for others; or to anybody
-              // where only that owner may write
-  kLogons,    // to read; must belong to the own user or root
+  kSettings,  // to read; leads a logon, so that it must belong to somebody trusted
   kLog,       // to append to; users may share it
   kOwnLog,    // to append to; holds what a program sends and receives: made for the own user alone,
               // and must belong to him or root

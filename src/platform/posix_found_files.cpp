@@ -24,18 +24,20 @@ bool is_trusted(const struct stat& status) {
   return status.st_uid == geteuid() || status.st_uid == 0;
 }
 
-// Whoever owns a folder has set up the programs that run there. Where only he may write, he has
-// also put the files of others there, as root does who unpacks an archive.
-bool comes_from_owner_of_folder(const std::string& path, const struct stat& status) {
+// Whoever may write a folder sets up the programs that run there. Where everybody may, that is its
+// owner. With the rights of another user a program trusts no third one: the one who has started it
+// chooses the folder.
+bool comes_with_folder(const std::string& path, const struct stat& status) {
+  if (getuid() != geteuid() || getgid() != getegid()) return false;
   const std::string name = path.substr(0, path.rfind('/') + 1) + '.';  // npos + 1 is 0
   struct stat folder;
   return stat(name.c_str(), &folder) == 0 &&
-         (folder.st_uid == status.st_uid || (folder.st_mode & (S_IWGRP | S_IWOTH)) == 0);
+         (folder.st_uid == status.st_uid || (folder.st_mode & S_IWOTH) == 0);
 }
 
 bool is_trusted(FoundFile kind, const std::string& path, const struct stat& status) {
-  return is_trusted(status) ||
-         (kind == FoundFile::kSettings && comes_from_owner_of_folder(path, status));
+  const bool is_read = kind == FoundFile::kTables || kind == FoundFile::kSettings;
+  return is_trusted(status) || (is_read && comes_with_folder(path, status));
 }
 
 // Puts the place where a link leads to into the path. What is looked at stays the same link,
@@ -159,6 +161,9 @@ std::FILE* log_stream(Descriptor file) {
 std::FILE* open_found(const char* path, FoundFile kind) {
   if (kind != FoundFile::kLog && kind != FoundFile::kOwnLog) {
     Descriptor file = open_regular(path, O_RDONLY, 0, kind);
+    struct stat status;
+    // A folder that may not be searched has no files for this program.
+    if (file.get() == -1 && errno == EACCES && lstat(path, &status) != 0) errno = ENOENT;
     std::FILE* const stream = file.get() != -1 ? fdopen(file.get(), "r") : nullptr;
     if (stream != nullptr) file.release();
     return stream;

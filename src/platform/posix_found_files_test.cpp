@@ -13,7 +13,7 @@
 namespace posix_found_files_test {
 
 using enum platform::FoundFile;
-constexpr platform::FoundFile kAll[] = {kTables, kSettings, kLogons, kLog, kOwnLog};
+constexpr platform::FoundFile kAll[] = {kTables, kSettings, kLog, kOwnLog};
 
 struct FoundFiles : testing::Test {
   static constexpr uid_t kStranger = 65534;
@@ -80,28 +80,41 @@ TEST_F(FoundFiles, WhatBelongsToOthers) {
   }
 }
 
-TEST_F(FoundFiles, SettingsMayBelongToWhoeverDeploysThem) {
+TEST_F(FoundFiles, WhatIsReadMayComeFromWhoeverDeploysIt) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can make files of another user";
   std::filesystem::create_directory(folder.path / "program");
-  std::ofstream(folder.path / "program/file") << "text";
-  ASSERT_EQ(chown(place("program/file").c_str(), kStranger, kStranger), 0);
-  std::filesystem::create_symlink("program/file", folder.path / "link");
-  for (const mode_t mode : {0777, 0775, 0755}) {  // who may write there may have put it there
-    ASSERT_EQ(chmod(place("program").c_str(), mode), 0);
-    EXPECT_EQ(error_of(place("program/file"), kSettings), mode == 0755 ? 0 : EPERM);
-    EXPECT_EQ(error_of(place("program/file"), kLogons), EPERM);
-    EXPECT_EQ(error_of(place("link"), kLogons), 0);
-  }
-  ASSERT_EQ(chmod(place("program").c_str(), 0777), 0);
-  ASSERT_EQ(chown(place("program").c_str(), kStranger, kStranger), 0);
-  EXPECT_EQ(error_of(place("program/file"), kSettings), 0);
   std::filesystem::current_path(folder.path / "program");
-  std::filesystem::create_symlink("../profile", "link");
+  std::ofstream("file") << "text";
   std::ofstream("../profile") << "precious";
-  ASSERT_EQ(lchown("link", kStranger, kStranger), 0);
-  for (const auto kind : kAll) {
-    EXPECT_EQ(error_of("file", kind), kind == kLogons || kind == kOwnLog ? EPERM : 0);
-    EXPECT_EQ(error_of("link", kind), kind == kSettings ? 0 : EPERM);
+  std::filesystem::create_symlink("../profile", "link");
+  for (const char* name : {"file", "link"}) ASSERT_EQ(lchown(name, kStranger, kStranger), 0);
+  const auto expect_settings = [](int error) {
+    EXPECT_EQ(error_of("file", kSettings), error);
+    for (const auto kind : {kTables, kSettings}) EXPECT_EQ(error_of("link", kind), error);
+    EXPECT_EQ(error_of("file", kOwnLog), EPERM);
+    for (const auto kind : {kLog, kOwnLog}) EXPECT_EQ(error_of("link", kind), EPERM);
+  };
+  for (const mode_t mode : {0755, 02775, 0777}) {
+    ASSERT_EQ(chmod(".", mode), 0);
+    expect_settings(mode == 0777 ? EPERM : 0);
+  }
+  ASSERT_EQ(chown(".", kStranger, kStranger), 0);
+  expect_settings(0);
+  ASSERT_EQ(setegid(kStranger), 0);  // as in a program that lends its rights
+  expect_settings(EPERM);
+}
+
+TEST_F(FoundFiles, AFolderThatMayNotBeSearchedHasNoneToRead) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can become another user";
+  std::filesystem::current_path(folder.path);
+  std::ofstream("file") << "text";
+  ASSERT_EQ(chmod("file", 0600), 0);
+  for (const mode_t mode : {0755, 0700}) {
+    ASSERT_EQ(chmod(".", mode), 0);
+    ASSERT_EQ(seteuid(kStranger), 0);
+    EXPECT_EQ(error_of("file", kSettings), mode == 0700 ? ENOENT : EACCES);
+    EXPECT_EQ(error_of("file", kLog), EACCES);
+    ASSERT_EQ(seteuid(0), 0);
   }
 }
 

@@ -69,8 +69,9 @@ std::FILE* open_foundU(const VEM_UC* path, platform::FoundFile kind) {
       2019);
 }
 
-std::FILE* open_settingsU(const VEM_UC* path, bool is_named, platform::FoundFile kind) {
-  return platform::settled_copy(is_named ? fopenU(path, u"r") : open_foundU(path, kind));
+std::FILE* open_settingsU(const VEM_UC* path, bool is_named) {
+  return platform::settled_copy(is_named ? fopenU(path, u"r")
+                                         : open_foundU(path, platform::FoundFile::kSettings));
 }
 
 std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream) {

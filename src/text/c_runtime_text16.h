@@ -17,8 +17,9 @@ enum class FoundFile;
 std::FILE* fopenU(const VEM_UC* path, const VEM_UC* mode);
 // One that the program has not named, but the library finds or makes by itself (platform/files.h).
 std::FILE* open_foundU(const VEM_UC* path, platform::FoundFile kind);
-// What a file of settings holds (platform::settled_copy), whether the program has named it or not.
-std::FILE* open_settingsU(const VEM_UC* path, bool is_named, platform::FoundFile kind);
+// What a file of settings holds (platform::settled_copy). One that the program has not named is a
+// FoundFile::kSettings.
+std::FILE* open_settingsU(const VEM_UC* path, bool is_named);
 std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream);
 
 // A file descriptor, or -1. The flags are platform::OpenFlag; permissions count with OPEN_CREATE.

@@ -126,6 +126,7 @@ struct CatalogueRow {
   static constexpr u32 kShiftPairFlags = 0x3FF;  // bit p: the page uses shift pair p
   static constexpr u32 kShortcutFlag = 0x400;    // it may take part in a T1 shortcut
   static constexpr u32 kUnusableFlag = 0x800;    // loading it has failed, and would again
+  static constexpr u32 kMissingFlag = 0x1000;    // its page file was missing, and the log says so
 
   VEM_UC code_page[4];
   TableSlot input[4];  // by variant_of

@@ -18,7 +18,6 @@
 #include "codepages/loading/code_page_loader.h"
 #include "codepages/loading/internal_characters.h"
 #include "codepages/log_lines.h"
-#include "platform/error_numbers.h"
 #include "text/formatted_text.h"
 
 namespace {
@@ -32,13 +31,8 @@ std::u16string_view page(const VEM_UC* digits) { return {digits, 4}; }
 
 // ---- One side ----------------------------------------------------------------------------------
 
-// What only room, memory or descriptors were missing for may be loaded the next time.
-bool is_lasting(u32 failure) {
-  return failure != RSCPETOOLONG &&
-         (failure != RSCPEIO || !is_shortage(rscpges_get_error_stack()->error_number));
-}
-
-// A page that cannot be loaded is reported as such once, and from then on as unknown.
+// A page that cannot be loaded is reported as such once, and from then on as unknown. But the next
+// time there may be room for it, or its page file.
 u32 load_tables(const rscpCObj_t& obj, bool output, const VEM_UC* code_page, CatalogueRow** row,
                 u32* table, u32 errmask) REQUIRES(converter_cache_lock) {
   CatalogueRow* const found = rscpgcb_get_ccc_buffer()->find_row(code_page);
@@ -53,7 +47,8 @@ u32 load_tables(const rscpCObj_t& obj, bool output, const VEM_UC* code_page, Cat
   }
   if (!is_loaded) {
     if (const u32 result = rscplcc__load_control_codes(kind, found)) {
-      if (is_lasting(result)) found->flags |= CatalogueRow::kUnusableFlag;
+      const bool may_pass = result == RSCPETOOLONG || found->flags & CatalogueRow::kMissingFlag;
+      if (!may_pass) found->flags |= CatalogueRow::kUnusableFlag;
       return result;
     }
   }

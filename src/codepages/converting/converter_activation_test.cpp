@@ -87,6 +87,11 @@ TEST(Activation, SaysWhyItRefuses) {
   EXPECT_EQ(refusal(u"4110", u"1100", {.filter = FILTER_ONLY}), "16 F1 cannot handle pair");
   EXPECT_EQ(refusal(u"1100", u"1500", {MISS_TRY}), "0 Either subst or 1_copy");
   EXPECT_EQ(rscpCActivate(nullptr), RSCPEINVAL);
+
+  host.profile[u"rscp/file/codepage"] = u"+++++";  // a folder opens, but cannot be read
+  std::filesystem::create_directory("1102+");
+  EXPECT_EQ(refusal(u"1102", u"4103"), "8 Cannot read flat file with database table");
+  EXPECT_EQ(refusal(u"1102", u"4103"), "2048 in character code \"1102\" unknown");
 }
 
 TEST(Activation, AFinishedObjectIsRefusedUntilItIsActivatedAgain) {

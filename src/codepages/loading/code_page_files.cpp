@@ -181,12 +181,14 @@ u32 name_page_file(const CatalogueRow& row, std::u16string_view pattern,
   return 0;
 }
 
-u32 report_unreadable(const CatalogueRow& row, const VEM_UC* name) {
+// The log hears of RSCPEIO at once, but not of RSCPENOOBJ.
+u32 report_unreadable(const CatalogueRow& row, const VEM_UC* name, u32 code = RSCPEIO) {
   const i32 error = errno;
   rscpefe_error_file_errno(error, name, 0);
-  return report_fault(kModule, kTolerateAll,
-                      {RSCPEIO, 10, u"CPA", u"Cannot read flat file with database table",
-                       FaultText(u"%.4s&%ld&", row.code_page, error)});
+  report_fault(kModule, kTolerateAll,
+               {code, 10, u"CPA", u"Cannot read flat file with database table",
+                FaultText(u"%.4s&%ld&", row.code_page, error)});
+  return RSCPEIO;
 }
 
 }  // namespace
@@ -200,7 +202,13 @@ u32 load_page_file(TableLoad& load, EntryMode mode) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
       given != nullptr ? fopenU(name, u"rb") : open_foundU(name, platform::FoundFile::kTables),
       std::fclose);
-  if (!file) return report_unreadable(*load.row, name);
+  u32& flags = load.row->flags;
+  if (!file) {
+    const bool is_told = flags & CatalogueRow::kMissingFlag;
+    flags |= CatalogueRow::kMissingFlag;
+    return report_unreadable(*load.row, name, is_told ? RSCPENOOBJ : RSCPEIO);
+  }
+  flags &= ~CatalogueRow::kMissingFlag;
   skip_byte_order_mark(file.get());
   if (const u32 result = enter_rows(load, file.get(), mode)) return result;
   return std::ferror(file.get()) ? report_unreadable(*load.row, name) : 0;

@@ -15,8 +15,8 @@
 //   4560 U+2500 to U+25FF   4816 U+FF61 to U+FF9F   4879 U+FB00 to U+FB06
 //
 // Numbers keep their leading zeros. Lines outside these sections are skipped, and so, with a
-// report, are rows of another form. A file that is missing when its page is first needed, or cannot
-// be read, is not looked for again.
+// report, are rows of another form. A missing file is reported once, and looked for whenever its
+// page is needed.
 #pragma once
 
 #include "codepages/loading/table_load.h"

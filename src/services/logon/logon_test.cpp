@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "api/test_opens.h"
@@ -268,11 +269,13 @@ TEST_F(LogonEntries, AreNotTakenFromAnotherFileThanTheNearest) {
   EXPECT_EQ(read(u"Server"), "Open file 'vemlogon.ini' failed");
 }
 
-TEST_F(LogonEntries, AreNotTakenFromAFileOfAnotherUser) {
+TEST_F(LogonEntries, AreNotTakenFromAFileThatAnybodyMayHavePutThere) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can make files of another user";
   constexpr uid_t kStranger = 65534;
   std::filesystem::copy(folder.path / "vemlogon.ini", "vemlogon.ini");
   ASSERT_EQ(chown("vemlogon.ini", kStranger, kStranger), 0);
+  EXPECT_EQ(read(u"Server"), "client=100 type=3 ashost=app sysnr=07 ");
+  ASSERT_EQ(chmod(".", 0777), 0);
   EXPECT_EQ(read(u"Server"),
             "'vemlogon.ini' belongs to another user; VEMLOGON_INI_FILE may name it");
   platform::set_environment("VEMLOGON_INI_FILE", "vemlogon.ini");
