@@ -35,12 +35,13 @@
  * whose call has brought values or tables must have received them before. In a transactional call
  * nobody can be called back. What is said at the top of client.h holds here too.
  *
- * A function without results answers too, with ZopSendDataU(connection, NULL, NULL). It may leave
- * that to another thread, after its return: until then ZopListenU answers ZOP_RETRY. But when the
- * program turns to the next call first, with ZopDispatchU or ZopWaitForRequestU, or closes the
- * connection, the call is aborted, and its caller told that the function has not answered. So the
- * other thread must not call back while this one listens. A function that is left by longjmp must
- * have answered before: else its caller waits until the connection is closed.
+ * A function without results answers too, with ZopSendDataU(connection, NULL, NULL). It may return
+ * and leave that to another thread, which may also read the values and call back: meanwhile
+ * ZopListenU answers ZOP_RETRY. ZopDispatchU, ZopWaitForRequestU and ZopCloseU wait for a read or
+ * write that has begun. Then they abort the call if it is still unanswered: its caller is told so,
+ * and the other thread's next function fails. Functions, handlers and callbacks of the program may
+ * wait for other threads that use the connection. A function that is left by longjmp must have
+ * answered before: else its caller waits until the connection is closed.
  */
 #ifndef ZOP_SERVER_H
 #define ZOP_SERVER_H

@@ -56,7 +56,8 @@ void message_server::begin_next_answer() {
 }
 
 void message_server::allow_for_servers(i32 listed) {
+  constexpr i32 kMost = 600;  // others wait meanwhile
   if (!attachment.patience) return;
-  attachment.patience->whole.extend(listed * 1000);
+  attachment.patience->whole.extend(std::min(listed, kMost) * 1000);
   begin_next_answer();
 }

@@ -57,8 +57,8 @@ struct AttachmentState {
 inline constinit AttachmentState attachment;
 
 // While it lives, the server has so long for each answer, and for all of them together, to which
-// each application server that it lists adds a second. Once one is overdue, nothing more is
-// received and no login begins.
+// each application server that it lists adds a second, up to ten minutes. Once one is overdue,
+// nothing more is received and no login begins.
 class [[nodiscard]] TimeLimit {
  public:
   TimeLimit(i32 first_answer_ms, i32 answer_ms, i32 whole_ms) {
