@@ -20,7 +20,8 @@
  *
  * A connection has one call at a time. While a reply is outstanding, other calls are refused with
  * ZOP_FAILURE, and so is a receive when none is: nothing is sent or lost, and the last error says
- * why. Only whoever serves a call may call back, once it has received the call's values (server.h).
+ * why. Whoever has opened a connection begins. The partner calls while it serves a call: a program
+ * that wants to call first lets its caller make one call, and calls back in that as often as it likes.
  *
  * One thread at a time uses a connection, and others wait for their turn. But while one waits for
  * the partner, another may close, abort or cancel: the first one's function then fails at once, and
@@ -187,7 +188,8 @@ ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* functio
                                     const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
                                     ZOP_TABLE* tables, VEM_UC** exception, uint32_t milliseconds);
 
-/* Ends a connection. 0 ends all; one that another running thread uses fails at its next call.
+/* Ends a connection. 0 ends all; but one on which another thread is in a function of the library or
+ * of the program, or waits, only fails at that thread's next call.
  * Takes       any handle; one that is not in use is ignored.
  * Connection  closed, and its handle may be given to a later one. */
 ZOP_API void ZopCloseU(ZOP_HANDLE connection);

@@ -31,9 +31,9 @@
  * be busy at once. A caller for whom there is no room is refused.
  *
  * Before it answers, a server may call its caller back on the same connection (client.h), and the
- * caller may do the same in turn: each side serves up to 64 calls inside one another. A function
- * whose call has brought values or tables must have received them before. In a transactional call
- * nobody can be called back. What is said at the top of client.h holds here too.
+ * caller may do the same in turn: each side serves up to 64 calls inside one another. What a
+ * function has not received before is lost then. In a transactional call nobody can be called back,
+ * nor from a logon handler. What is said at the top of client.h holds here too.
  *
  * A function without results answers too, with ZopSendDataU(connection, NULL, NULL). It may return
  * and leave that to another thread, which may also read the values and call back: meanwhile

@@ -1,6 +1,7 @@
 #include "call/authority_check.h"
 
 #include "core/connection_ending.h"
+#include "core/dialogue.h"
 #include "core/freed_handles.h"
 
 i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
@@ -10,6 +11,7 @@ i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
 
   VEM_UC message[256 + 1] = {};  // the handler may fill all of its 256
   const ServedCall judged(*connection);
+  const AmidMessage judging(connection, &OpenCalls::judging);
   const ZOP_ON_LOGON handler = connection->logon_handler;
   const i32 refusal = [&] {
     const OthersTurn others(connection);

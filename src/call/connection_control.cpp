@@ -67,6 +67,9 @@ void ZopCloseU(ZOP_HANDLE connection) {
   const CurrentConnection current(connection, TurnFor::kEnding);
   if (zop_is_trace_on(connection)) zop_trc_close(connection);
   try {
+    if (connection == 0) {
+      zop_for_each_idle([](const ZopCntl& each) { zop_leave_last_call(each.handle); });
+    }
     zop_leave_last_call(connection);
   } catch (...) {  // of a program's channel
     zop_close_and_free(connection);

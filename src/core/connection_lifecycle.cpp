@@ -247,17 +247,13 @@ void close_one(ZOP_HANDLE handle, Caller caller) {
   if (ref.get() && connection->free_behind_handler) free_connection(*connection, caller);
 }
 
-void free_all(Caller caller) {
-  const ThrId thread = ThrGetCurrentId();
-  zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
-    const HeldTurn turn(handle, TurnFor::kLook);
-    if (turn.is_refused() || (connection.owner != thread && ThrGetOsId(connection.owner) != 0)) {
-      // That thread may be at work on it. Its next call finds it broken.
-      if (!connection_table::owner_check) connection.state.broken = true;
-    } else if (connection.in_use && zop_may_use(connection, thread)) {
-      free_connection(connection, caller);
-    }
-  });
+// Whether nobody misses a connection whose turn this thread has. Another thread may be in the
+// program's code for it, or has yet to ask why it has ended.
+bool is_idle(const ZopCntl& connection) {
+  if (connection.owner == ThrGetCurrentId() || ThrGetOsId(connection.owner) == 0) return true;
+  const OpenCalls& calls = connection.calls;
+  return calls.functions == 0 && !calls.receiving && !calls.composing &&
+         connection.handler_thread == nullptr && !connection.state.closed;
 }
 
 // Whatever fails here, the connection is ended next.
@@ -352,6 +348,19 @@ ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value) {
   return handle;
 }
 
+void zop_for_each_idle(const std::function<void(ZopCntl&)>& end) {
+  const ThrId thread = ThrGetCurrentId();
+  zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
+    const HeldTurn turn(handle, TurnFor::kLook);
+    if (connection_table::owner_check && connection.owner != thread) return;
+    if (turn.is_refused() || !is_idle(connection)) {
+      connection.state.broken = true;
+    } else if (connection.in_use && zop_may_use(connection, thread)) {
+      end(connection);
+    }
+  });
+}
+
 void zop_free_failed_open() {
   ZopThreadGlobals* thread = zop_get_globals();
   if (!thread) return;
@@ -376,7 +385,7 @@ i32 zop_close_nonzero(ZOP_HANDLE handle) {
 void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   if (!zop_handle_table_ready()) return;
   if (handle == 0) {
-    free_all({module, line});
+    zop_for_each_idle([&](ZopCntl& connection) { free_connection(connection, {module, line}); });
   } else {
     const HeldTurn turn(handle, TurnFor::kEnding);
     if (ZopCntl* connection = zop_get_usable_cntl(handle)) {

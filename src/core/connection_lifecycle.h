@@ -4,6 +4,8 @@
 // closes and gives the handle back. Module and line are the caller's, for the trace.
 #pragma once
 
+#include <functional>
+
 #include "core/control_block.h"
 
 // A client connection, or 0. The driver may write into the two records; options may be null. Names
@@ -23,9 +25,12 @@ void zop_free_failed_open();
 void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 i32 zop_close_nonzero(ZOP_HANDLE handle);  // 0
 
-// Also closes the calling thread's trace files.
-// Callers rely on: without ZOP_OWNER_CHECK, handle 0 ends the connections of all threads. Those of
-// another thread that still runs are only marked as broken, for that thread to free.
+// For handle 0: visits the connections of all threads, or with ZOP_OWNER_CHECK the own ones. Those
+// on which another thread is in a function, a handler, a callback or a wait are marked as broken,
+// for that thread to free.
+void zop_for_each_idle(const std::function<void(ZopCntl&)>& end);
+
+// Also closes the calling thread's trace files. Handle 0: as zop_for_each_idle.
 void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 
 // Sends what has been written, tells the driver, closes and frees; handle 0 closes and frees all.

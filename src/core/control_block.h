@@ -290,6 +290,7 @@ struct OpenCalls {
   // Both are set back without the turn, when a function has returned.
   SharedValue<u32> functions;  // installed ones at work on them, inside one another
   SharedValue<u32> served;     // by the innermost function: so many were owed when it began
+  bool judging;
   bool receiving;
   bool composing;
   bool awaits_confirmation;  // of a transaction

@@ -12,7 +12,9 @@ constexpr VEM_UC kOutstanding[] = u"The reply to an earlier call must be receive
 constexpr VEM_UC kReplyIsHere[] = u"The reply to an earlier call is here, and must be received";
 constexpr VEM_UC kNoReply[] = u"No call awaits a reply";
 constexpr VEM_UC kNoCaller[] = u"No call is being served";
-constexpr VEM_UC kUnread[] = u"The values of the call that is being served must be received first";
+constexpr VEM_UC kNotServing[] =
+    u"No call is being served. This side calls while it serves one: let its partner begin";
+constexpr VEM_UC kUnjudged[] = u"The call that is being judged must be allowed first";
 constexpr VEM_UC kUnheeded[] = u"A call back has arrived, and must be served or refused first";
 constexpr VEM_UC kUnanswered[] = u"The call that is being served must be answered first";
 constexpr VEM_UC kSilent[] = u"The caller awaits no answer, and would not hear a call";
@@ -24,8 +26,9 @@ constexpr const VEM_UC* kReasons[][kUses] = {
     //                 kAny      kCall         kReceiveReply  kTakeCall    kAnswer
     /* kIdle */         {kAllowed, kAllowed,     kNoReply,      kNoReply,    kNoCaller},
     /* kAwaitsReply */  {kAllowed, kOutstanding, kAllowed,      kAllowed,    kNoCaller},
-    /* kAwaitsCall */   {kAllowed, kNoCaller,    kNoReply,      kAllowed,    kNoCaller},
-    /* kHasNewCall */   {kAllowed, kUnread,      kUnanswered,   kUnanswered, kAllowed},
+    /* kAwaitsCall */   {kAllowed, kNotServing,  kNoReply,      kAllowed,    kNoCaller},
+    /* kJudges */       {kAllowed, kUnjudged,    kUnanswered,   kUnanswered, kAllowed},
+    /* kHasNewCall */   {kAllowed, kAllowed,     kUnanswered,   kUnanswered, kAllowed},
     /* kHasInnerCall */ {kAllowed, kUnheeded,    kUnanswered,   kUnanswered, kUnheeded},
     /* kServes */       {kAllowed, kAllowed,     kUnanswered,   kUnanswered, kAllowed},
     /* kServesSilent */ {kAllowed, kSilent,      kUnanswered,   kUnanswered, kAllowed},
@@ -49,12 +52,6 @@ bool is_unheeded(const ZopCntl& connection) {
 
 // ---- What only the partner's message can tell ---------------------------------------------------
 
-bool is_value_or_end(u16 id) {
-  const bool is_value = (id >= kIdParameterKind && id <= kIdTableReference) ||
-                        (id >= kIdXmlMark && id <= kIdXmlCompressed);
-  return (is_value && id != kIdRequestedParameter) || id == kIdEnd;
-}
-
 bool is_call_or_reply(u16 id) {
   return id == kIdCall || id == kIdReply || id == kIdEnd ||
          (id >= kIdException && id <= kIdMessageNumber);
@@ -63,13 +60,9 @@ bool is_call_or_reply(u16 id) {
 // What the table says may change with what comes next.
 IoCode look_ahead(ZopCntl& connection, Dialogue now, Use use, const VEM_UC** reason) {
   u16 next;
-  if (now == Dialogue::kHasNewCall && use == Use::kCall) {
-    if (const IoCode failure = zop_find_ahead(connection, is_value_or_end, &next)) return failure;
-    if (next == kIdEnd) *reason = kAllowed;  // there is nothing to lose
-  } else if (now == Dialogue::kAwaitsReply && use == Use::kTakeCall) {
-    if (const IoCode failure = zop_find_ahead(connection, is_call_or_reply, &next)) return failure;
-    if (next != kIdCall && next != 0) *reason = kReplyIsHere;
-  }
+  if (now != Dialogue::kAwaitsReply || use != Use::kTakeCall) return ZOPIO_OK;
+  if (const IoCode failure = zop_find_ahead(connection, is_call_or_reply, &next)) return failure;
+  if (next != kIdCall && next != 0) *reason = kReplyIsHere;
   return ZOPIO_OK;
 }
 
@@ -83,6 +76,7 @@ Dialogue zop_dialogue(const ZopCntl& connection) {
   if (is_partners_innermost(connection)) {
     if (connection.incoming.silent) return Dialogue::kServesSilent;
     if (!connection.incoming.unread) return Dialogue::kServes;
+    if (calls.judging) return Dialogue::kJudges;
     return is_unheeded(connection) ? Dialogue::kHasInnerCall : Dialogue::kHasNewCall;
   }
   if (calls.awaited != 0) return Dialogue::kAwaitsReply;

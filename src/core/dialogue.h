@@ -17,6 +17,7 @@ enum class Dialogue : u8 {
   kIdle,          // a client between its calls
   kAwaitsReply,   // has called, or called back
   kAwaitsCall,    // a server between the calls of its partner
+  kJudges,        // the logon handler runs: the call's values are for its function
   kHasNewCall,    // has read the name of a call, and not its values
   kHasInnerCall,  // the same amid a call that it serves, and has not even asked for the name
   kServes,        // has read them too, and not answered

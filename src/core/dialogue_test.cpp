@@ -50,18 +50,19 @@ TEST_F(DialogueTest, TheInnermostCallDecidesWhatAProgramMayDo) {
       {kAwaitsReply, kRoleClient, {.awaited = 1}, "RTL"},
       {kServes, kRoleClient, {.awaited = 1, .owed = 1, .functions = 1}, "CA"},
       {kAwaitsReply, kRoleClient, {.awaited = 2, .owed = 1, .functions = 1}, "RTL"},
-      {kHasNewCall, kRoleClient, {.awaited = 1, .owed = 1}, "A", {.unread = true}},
+      {kHasNewCall, kRoleClient, {.awaited = 1, .owed = 1}, "CA", {.unread = true}},
       {kHasNewCall,
        kRoleClient,
        {.awaited = 1, .owed = 1},
-       "TA",
+       "CTA",
        {.put_back = true, .unread = true}},
       {kReceives, kRoleClient, {.awaited = 1, .receiving = true}, ""},
       {kComposes, kRoleClient, {.awaited = 1, .composing = true}, ""},
 
       {kAwaitsCall, kRoleServer, {}, "TL"},
       {kAwaitsCall, kRoleServer, {.awaits_confirmation = true}, "TL"},
-      {kHasNewCall, kRoleServer, {.owed = 1, .functions = 1}, "A", {.unread = true}},
+      {kHasNewCall, kRoleServer, {.owed = 1, .functions = 1}, "CA", {.unread = true}},
+      {kJudges, kRoleServer, {.owed = 1, .functions = 1, .judging = true}, "A", {.unread = true}},
       {kServes, kRoleServer, {.owed = 1, .functions = 1}, "CA"},
       {kServes, kRoleServer, {.owed = 1}, "CTA"},  // the next call ends this one
       {kServesSilent, kRoleServer, {.owed = 1, .functions = 1}, "A", {.silent = true}},
@@ -75,7 +76,7 @@ TEST_F(DialogueTest, TheInnermostCallDecidesWhatAProgramMayDo) {
       {kHasNewCall,  // of the function for any name
        kRoleServer,
        {.awaited = 1, .owed = 2, .functions = 2, .served = 2},
-       "TA",
+       "CTA",
        {.put_back = true, .unread = true}},
   };
   ZopCntl& connection = block_of(transport.open());
@@ -99,7 +100,6 @@ TEST_F(DialogueTest, TheInnermostCallDecidesWhatAProgramMayDo) {
 
 // What a partner sends, in two pieces, and what this side may do before it has read any of that.
 struct Message {
-  Use use;
   Bytes first, next;
   ZOP_RC answer;
 };
@@ -107,37 +107,26 @@ struct Message {
 TEST_F(DialogueTest, TheMessageTellsWhatTheCallsDoNot) {
   const Bytes harmless = container(kIdParametersBegin) + container(kIdUuid, Bytes(16)) +
                          container(kIdRequestedParameter, bytes_of(u"A"));
-  const Bytes value = container(kIdParameterName, bytes_of(u"A"));
-  const Bytes end = container(kIdEnd);
+  const Bytes call = harmless + container(kIdCall);
   const Bytes large = container(kIdClientId, Bytes(20'000));
   const Message messages[] = {
-      {Use::kCall, harmless + end, {}, ZOP_OK},
-      {Use::kCall, harmless + value + end, {}, ZOP_FAILURE},
-      {Use::kCall, container(kIdTableName, bytes_of(u"T")) + end, {}, ZOP_FAILURE},
-      {Use::kCall, container(kIdXmlDocument) + end, {}, ZOP_FAILURE},
-      {Use::kCall, harmless, end, ZOP_OK},
-      {Use::kCall, harmless, value + end, ZOP_FAILURE},
-      {Use::kCall, Bytes(harmless.begin(), harmless.end() - 5),
-       Bytes(harmless.end() - 5, harmless.end()) + end, ZOP_OK},
-      {Use::kCall, Bytes(large.begin(), large.begin() + 100), {}, ZOP_FAILURE},
-      {Use::kTakeCall, {}, harmless + container(kIdCall), ZOP_OK},
-      {Use::kTakeCall, {}, harmless + container(kIdReply), ZOP_FAILURE},
-      {Use::kTakeCall, container(kIdErrorName), {}, ZOP_FAILURE},
+      {{}, call, ZOP_OK},
+      {harmless, container(kIdCall), ZOP_OK},
+      {Bytes(call.begin(), call.end() - 9), Bytes(call.end() - 9, call.end()), ZOP_OK},
+      {Bytes(large.begin(), large.begin() + 100), {}, ZOP_OK},
+      {{}, harmless + container(kIdReply), ZOP_FAILURE},
+      {container(kIdErrorName), {}, ZOP_FAILURE},
   };
   for (const Message& message : messages) {
     SCOPED_TRACE(&message - messages);
-    const auto& [use, first, next, answer] = message;
+    const auto& [first, next, answer] = message;
     ZopCntl& connection = block_of(transport.open());
-    connection.calls = {.awaited = 1, .owed = use == Use::kCall};
-    connection.incoming.unread = use == Use::kCall;
+    connection.calls.awaited = 1;
     has_arrived(connection, first);
     if (!next.empty()) transport.serve(next);
-    EXPECT_EQ(zop_allow(connection, use), answer);
+    EXPECT_EQ(zop_allow(connection, Use::kTakeCall), answer);
     if (answer == ZOP_FAILURE) {
-      EXPECT_EQ(reason(), use == Use::kCall ? u"The values of the call that is being served must "
-                                              u"be received first"
-                                            : u"The reply to an earlier call is here, and must be "
-                                              u"received");
+      EXPECT_EQ(reason(), u"The reply to an earlier call is here, and must be received");
     }
     EXPECT_EQ(Bytes(connection.io.cursor, connection.io.cursor + connection.io.unread),
               first + next);
