@@ -263,7 +263,7 @@ TEST_F(SharedConnection, ClosingAllMeetsThreadsThatUseAPool) {
         }
       }
       remote::Error ended;  // by the other thread, before it was handed out
-      if (connection == 0) connection = site.open(Partner::kStarted, "PCS=2", &ended);
+      if (connection == 0) connection = site.open(Partner::kApplicationServer, "", &ended);
       if (connection == 0) continue;
       const remote::Sum sum = remote::add(connection, round, 1);
       if (sum.rc != ZOP_OK) {

@@ -234,6 +234,8 @@ TEST_F(ConnectionLifecycle, FreeingAllLeavesTheFreeingToThreadsThatWork) {
   const auto work = [&] {
     while (ended < 100) {
       const ConnectionRef ref = ConnectionRef::of(block_of(pair.open()));
+      const HeldTurn turn(ref.handle);
+      if (ref.get() == nullptr) continue;  // it was idle for a moment
       do {
         ASSERT_EQ(ox_zopwrite(ref.handle, "x", 1), ZOPIO_OK);
         ASSERT_NE(ref.get(), nullptr);
