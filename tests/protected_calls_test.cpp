@@ -329,8 +329,7 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
                {by_name + "-Sp:server", {{"qap_gssapi_lib", library}}, "signed"},
                {by_name + keywords, {}, "signed"},
                {by_name + "qap_mode=1", {}, "Missing -L<QAP library>"},
-               {by_name, {{"QAP_MODE", "1"}}, "Missing -L<QAP library>"},
-               {by_name + "QAP_MODE=0", {{"QAP_MODE", "1"}}, "clear"},
+               {by_name, {{"QAP_MODE", "1"}}, "clear"},
                {by_name + options + "QAP_MODE=0", {}, "QAP_MODE"},
                {by_name + "\u200B" + options, {}, "invisible"},
                {by_name + "\u200BQap_Mode=1", {}, "invisible"},
@@ -364,80 +363,92 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
   }
 }
 
-struct DeveloperTrace {
-  DeveloperTrace() {  // before the library starts
-    for (const char* variable : {"CPIC_TRACE", "CPIC_TRACE_RAW", "ZOP_TRACE", "ZOP_TRACE_DUMP"}) {
-      setenv(variable, "3", 1);
-    }
+struct Variables {
+  explicit Variables(const std::vector<const char*>& names) {  // before the library starts
+    for (const char* name : names) setenv(name, "3", 1);
   }
 };
-struct TracedProtectedCalls : DeveloperTrace, ProtectedCalls {
-  std::string traces() const {
+struct TracedProtectedCalls : Variables, ProtectedCalls {
+  explicit TracedProtectedCalls(const std::vector<const char*>& variables) : Variables(variables) {}
+
+  // Each thread's trace, or that of the gateways' layer.
+  std::vector<std::string> traces(const std::string& start_of_name) const {
     std::fflush(nullptr);
-    std::string text;
+    std::vector<std::string> texts;
     for (const auto& file : std::filesystem::directory_iterator(folder.path)) {
-      text += contents_of(file);
-    }
-    return text;
-  }
-};
-
-TEST_F(TracedProtectedCalls, ShowNoneOfTheirData) {
-  ZopInstallTransactionControlU([](const VEM_UC*) { return 0; }, [](const VEM_UC*) {},
-                                [](const VEM_UC*) {}, [](const VEM_UC*) {});
-  register_server("-Q2");
-  for (const Partner partner : {Partner::kRegistered, Partner::kStarted}) {
-    for (const char* quality : {"2", "3"}) {
-      const ZOP_HANDLE connection = open("TRACE=1 QAP_QOP="s + quality, partner);
-      EXPECT_EQ(echo(connection, kSecret), kSecret);
-      if (partner == Partner::kStarted) {  // recorded at one end, and played back at the other
-        VEM_UC tid[25] = {}, text[] = u"zzzzzzzz";
-        const ZOP_PARAMETER value[] = {{u"TEXT", 4, ZOPTYPE_CHAR, 16, text}, ZOP_PARAM_END};
-        ZopCreateLocalTransIDU(tid);
-        EXPECT_EQ(ZopIndirectCallExU(connection, u"Z_ECHO", value, nullptr, tid), ZOP_OK);
+      if (file.path().filename().string().starts_with(start_of_name)) {
+        texts.push_back(contents_of(file));
       }
-      ZopCloseU(connection);
     }
+    return texts;
   }
-  EXPECT_NE(traces().find("FR_DATA_MIC"), std::string::npos);
-  EXPECT_NE(traces().find("Z_ECHO"), std::string::npos);
-  EXPECT_FALSE(shows_secret(traces()));
-}
 
-TEST_F(TracedProtectedCalls, ShowNoneOfTheirDocuments) {
-  const ZOP_ONCALL echo_document = [](ZOP_HANDLE connection) {
-    char* text = nullptr;
-    ZOP_PARAMETER value[] = {{u"r", 1, ZOPTYPE_XMLDATA, 0, &text}, ZOP_PARAM_END};
-    ZOP_RC rc = ZopGetDataU(connection, value, nullptr);
-    if (rc == ZOP_OK) rc = ZopSendDataU(connection, value, nullptr);
-    ZopFreeStringU(text);
-    return rc;
-  };
-  ZopInstallFunctionU(u"Z_XML", echo_document, nullptr);
-  const auto send = [](ZOP_HANDLE connection, std::string document) {
-    char *sent = document.data(), *received = nullptr;
-    const auto length = static_cast<uint32_t>(document.size());
-    ZOP_PARAMETER out[] = {{u"r", 1, ZOPTYPE_XMLDATA, length, &sent}, ZOP_PARAM_END};
-    ZOP_PARAMETER in[] = {{u"r", 1, ZOPTYPE_XMLDATA, 0, &received}, ZOP_PARAM_END};
-    const ZOP_RC rc = ZopCallReceiveU(connection, u"Z_XML", out, in, nullptr, nullptr);
-    ZopFreeStringU(received);
-    return rc;
-  };
-  register_server();
-  for (const Partner partner : {Partner::kRegistered, Partner::kStarted}) {
-    const ZOP_HANDLE connection = open("TRACE=1", partner);
-    EXPECT_EQ(send(connection, "<r><zzzz>zzzzzzzz</zzzz></r>"), ZOP_OK) << last_error().message;
+  void send_values(const std::string& quality, Partner partner) {
+    const ZOP_HANDLE connection = open("TRACE=1 QAP_QOP=" + quality, partner);
+    EXPECT_EQ(echo(connection, kSecret), kSecret);
+    if (partner == Partner::kStarted) {  // recorded at one end, and played back at the other
+      VEM_UC tid[25] = {}, text[] = u"zzzzzzzz";
+      const ZOP_PARAMETER value[] = {{u"TEXT", 4, ZOPTYPE_CHAR, 16, text}, ZOP_PARAM_END};
+      ZopCreateLocalTransIDU(tid);
+      EXPECT_EQ(ZopIndirectCallExU(connection, u"Z_ECHO", value, nullptr, tid), ZOP_OK);
+    }
     ZopCloseU(connection);
   }
-  EXPECT_NE(send(open("TRACE=1"), "<r>zzzzzzzz</zzzz>"), ZOP_OK);
-  site.last_server().await_end();
-  EXPECT_NE(traces().find("XML WRITE"), std::string::npos);
-  EXPECT_FALSE(shows_secret(traces()));
+  void send_document(Partner partner) {
+    const ZOP_HANDLE connection = open("TRACE=1", partner);
+    char document[] = "<r><zzzz>zzzzzzzz</zzzz></r>", *sent = document, *received = nullptr;
+    const ZOP_PARAMETER out[] = {{u"r", 1, ZOPTYPE_XMLDATA, sizeof document - 1, &sent},
+                                 ZOP_PARAM_END};
+    const ZOP_PARAMETER in[] = {{u"r", 1, ZOPTYPE_XMLDATA, 0, &received}, ZOP_PARAM_END};
+    EXPECT_EQ(ZopCallReceiveU(connection, u"Z_XML", out, in, nullptr, nullptr), ZOP_OK);
+    ZopFreeStringU(received);
+    ZopCloseU(connection);
+  }
+  void send_all() {
+    ZopInstallTransactionControlU([](const VEM_UC*) { return 0; }, [](const VEM_UC*) {},
+                                  [](const VEM_UC*) {}, [](const VEM_UC*) {});
+    const ZOP_ONCALL echo_document = [](ZOP_HANDLE connection) {
+      char* text = nullptr;
+      ZOP_PARAMETER value[] = {{u"r", 1, ZOPTYPE_XMLDATA, 0, &text}, ZOP_PARAM_END};
+      ZOP_RC rc = ZopGetDataU(connection, value, nullptr);
+      if (rc == ZOP_OK) rc = ZopSendDataU(connection, value, nullptr);
+      ZopFreeStringU(text);
+      return rc;
+    };
+    ZopInstallFunctionU(u"Z_XML", echo_document, nullptr);
+    register_server("-Q2");
+    for (const Partner partner : {Partner::kRegistered, Partner::kStarted}) {
+      for (const char* quality : {"2", "3"}) send_values(quality, partner);
+      send_document(partner);
+    }
+  }
+};
 
-  Site clear;
-  EXPECT_EQ(send(clear.connect(Partner::kRegistered, "TRACE=1 QAP_MODE=0"), "<r>zzzzzzzz</r>"),
-            ZOP_OK);
-  EXPECT_NE(traces().find("XZOP> | 00000 | <r>zzzzzzzz</r>"), std::string::npos);
+struct CallsTracedByTheirUser : TracedProtectedCalls {
+  CallsTracedByTheirUser()
+      : TracedProtectedCalls({"CPIC_TRACE", "CPIC_TRACE_RAW", "ZOP_TRACE", "ZOP_TRACE_DUMP"}) {}
+};
+TEST_F(CallsTracedByTheirUser, ShowTheirDataButNotOnTheWay) {
+  send_all();
+  const std::string gateway_trace = traces("CPICTRC").at(0);
+  EXPECT_NE(gateway_trace.find("FR_DATA_MIC"), std::string::npos);
+  EXPECT_FALSE(shows_secret(gateway_trace));
+  for (const std::string& trace : traces("zop")) EXPECT_TRUE(shows_secret(trace));
+}
+
+// Both sides are in this process, but only the client's has asked for a trace.
+struct CallsTracedByTheirPartner : TracedProtectedCalls {
+  CallsTracedByTheirPartner() : TracedProtectedCalls({"ZOP_TRACE_DUMP"}) {}
+};
+TEST_F(CallsTracedByTheirPartner, ShowNoneOfTheirData) {
+  send_all();
+  int servers = 0;
+  for (const std::string& trace : traces("zop")) {
+    const bool is_servers = trace.find("*> ZopGetData") != trace.npos;
+    EXPECT_EQ(shows_secret(trace), !is_servers);
+    servers += is_servers;
+  }
+  EXPECT_GT(servers, 0);
 }
 
 // Each attack strikes one block in the middle of a long table, on its way there or back.

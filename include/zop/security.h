@@ -46,7 +46,8 @@ extern "C" {
  * yourself.
  *
  * A server takes every client that can prove its name: what it may do is for the program to decide.
- * No trace shows the values of a protected connection. */
+ * A trace that this side has asked for shows the values of a protected connection too, but never
+ * its passwords. One that only the partner has asked for shows none. */
 
 /* Tells whether a connection is protected (*mode is 1) or not (0); the name under which the partner
  * has proved itself; and that name as a key for lists of access rights. In a transactional call

@@ -79,7 +79,8 @@ ZOP_API ZOP_RC ZopInstallFunctionU(const VEM_UC* name, ZOP_ONCALL handler,
  *               -F PROFILE [-t]           as the first argument: serves fast local calls. That
  *                                         needs their driver, zidadoz.dll, a separate product.
  *               anything else             is what a gateway has given to a program that it started:
- *                                         it leads to one connection, once
+ *                                         it leads to one connection, once. The next accept is
+ *                                         refused after a second.
  *             Values may follow their letters without a blank. The service vemgwNN is the port
  *             33NN, and vemgwNNs is 48NN. An id has at most 63 characters. Unknown options are
  *             ignored: with -l in place of -L nothing is protected. ZopQapModeU (security.h) tells

@@ -78,10 +78,14 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
 
 /* These variables of the process set more; most are read when the library is loaded. Each value
  * stands before what it does, "set" before what any value does, and the default last, in brackets.
- * It also holds where a variable is empty, or has no number in place of one, and for all of them
- * but QAP_MODE in a program that has more rights than whoever starts it (set-user-id).
+ * It also holds where a variable is empty, or has no number in place of one. A program with more
+ * rights than whoever starts it heeds none that names a library, a program or a folder to write to;
+ * one that runs as another user or group (set-user-id) heeds only QAP_MODE. dev_zop.trc names what
+ * they ignore.
  *
- * Traces and logs (while 64 MB of traces lie in their folder, partners can ask for no more)
+ * Traces and logs (while 64 MB of traces lie in their folder, partners can ask for no more). The
+ * traces are for the user and, as the umask allows, his group; those that only a partner has asked
+ * for are for the user alone. dev_zop.trc may be a link to /dev/stderr.
  *   ZOP_TRACE_DIR               the folder for these files and dev_zop.trc (the working one)
  *   ZOP_TRACE                   1: all connections in zop*.trc; 2: and the making of tables (0)
  *   ZOP_TRACE_DUMP              1: with the values of parameters and tables (0)
@@ -121,7 +125,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   QAP_LIB                     the GSS-API library
  *   qap_gssapi_lib              the same for servers, while QAP_LIB is not set
  *   QAP_QOP                     the protection to use, 1 to 3; a server takes no less (3)
- *   QAP_MODE                    1: a server refuses clients in the clear (0)
+ *   QAP_MODE                    1: a started server refuses clients in the clear (0); a registered
+ *                               one needs -L
  *   QAP_MYNAME                  the own name, also of clients in the process that give none
  *   QAP_ROLE                    INITIATOR: a started server begins the handshake. Clients of this
  *                               library do so too, and all their calls fail

@@ -5,7 +5,6 @@
 #include "api/partner_names.h"
 #include "base/protection_keywords.h"
 #include "core/gateway_services.h"
-#include "text/system_names.h"
 #include "text/text_case.h"
 
 namespace {
@@ -109,16 +108,10 @@ bool take_wish(Arguments arguments, ProtectionWish* wish) {
            .quality = text_of_option(options.quality),
            .library = text_of_option(options.library),
            .own_name = text_of_option(options.own_name)};
-  if (!add_wish(*wish, {.mode = value_of(arguments, u"QAP_MODE="),
-                        .quality = value_of(arguments, u"QAP_QOP="),
-                        .library = value_of(arguments, u"QAP_LIB="),
-                        .own_name = value_of(arguments, u"QAP_MYNAME=")})) {
-    return false;
-  }
-  if (!wish->mode.empty()) return true;
-  if (!add_wish(*wish, {text_or_empty(environment_text(u"QAP_MODE"))})) return false;
-  if (!asks_for_protection(*wish)) wish->mode = {};  // 0 leaves it open, as without the variable
-  return true;
+  return add_wish(*wish, {.mode = value_of(arguments, u"QAP_MODE="),
+                          .quality = value_of(arguments, u"QAP_QOP="),
+                          .library = value_of(arguments, u"QAP_LIB="),
+                          .own_name = value_of(arguments, u"QAP_MYNAME=")});
 }
 
 const VEM_UC* take_option_value(Arguments arguments, std::size_t* index) {

@@ -11,6 +11,7 @@
 #include "core/connection_queries.h"
 #include "core/dialogue.h"
 #include "core/driver_call.h"
+#include "core/error_file.h"
 #include "core/freed_handles.h"
 #include "core/hooks.h"
 #include "core/io_trace.h"
@@ -58,6 +59,7 @@ ZOP_HANDLE start_connection(ZopThreadGlobals& thread, TextView destination, u32 
     }
   } attempt = {thread, ConnectionRef::of(*connection)};
   attempt.succeeded = start(*connection);
+  zop_tell_ignored_variables();
   return attempt.succeeded ? attempt.ref.handle : 0;
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/connection_lifecycle.h"
 #include "core/connection_table.h"
+#include "core/io_trace.h"
 #include "core/shown_texts.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
@@ -59,7 +60,7 @@ bool buffer_begins_with_container(const ZopCntl& connection) {
 
 void dump_without_secrets(const ZopCntl& connection, std::span<const u8> bytes) {
   std::FILE* file = zop_check_thread_trace();
-  if (!file || connection.qap_protected) return;
+  if (!file || zop_hides_bytes(connection)) return;
   SecretFilter filter;
   if (!buffer_begins_with_container(connection)) filter.lose_track();
   zop_hex_dump_piece(file, bytes, static_cast<u32>(bytes.size()), filter, connection.secret_call);

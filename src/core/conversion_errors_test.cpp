@@ -41,7 +41,7 @@ TEST_F(ConversionErrors, TheTraceShowsTheTextUnlessItIsASecret) {
   block_of(handle).secret_call = true;
   report(handle, CNVSTR_NOTCONV, "word", kDumpAllowed);
   block_of(handle).secret_call = false;
-  block_of(handle).qap_protected = true;
+  block_of(handle).qap_protected = block_of(handle).follows_wish = true;
   report(handle, CNVSTR_NOTCONV, "word", kDumpAllowed);
   const std::string trace = trace_file();
   EXPECT_NE(trace.find("  Cannot convert from codepage 4103 to codepage 1100\n"), trace.npos);

@@ -151,7 +151,17 @@ void zop_error_file_exit() {
   file.name[0] = 0;
 }
 
+void zop_tell_ignored_variables() try {
+  const std::string names = platform::newly_ignored_variables();
+  if (names.empty()) return;
+  const std::u16string text = u"Whoever starts this program has fewer rights. So it ignores" +
+                              text_from_system(names) + u'\n';
+  write(text.c_str());
+} catch (const std::bad_alloc&) {  // only a hint is lost
+}
+
 void zop_error_file_printf(ZOP_HANDLE handle, const VEM_UC* text) {
+  zop_tell_ignored_variables();
   write(text);
   if (zop_thread_trace_is_open() || zop_is_trace_on(handle)) zop_trace_puts(text);
 }

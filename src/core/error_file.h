@@ -20,6 +20,10 @@ void zop_error_printf(ZOP_HANDLE handle, Format<A...> format, A... arguments) {
   unchecked::zop_error_printf(handle, format, arguments...);
 }
 
+// Tells which variables of the environment have been ignored since the last time. Texts do so by
+// themselves, and each open and accept, since its connection may lead elsewhere than they say.
+void zop_tell_ignored_variables();
+
 // From now on, what the file does not take from the calling thread goes to standard error.
 void zop_save_error_texts(bool save);
 bool zop_saved_error_texts();  // whether that has happened

@@ -48,8 +48,7 @@ void io_trace::write(ZopCntl& connection, const VEM_UC* operation, const void* d
   if (file == nullptr) return;
 
   write_line(file, connection, operation);
-  // Not of a protected connection: its partner can raise the trace level before it is proven.
-  if (wants_bytes && data != nullptr && !connection.qap_protected) {
+  if (wants_bytes && data != nullptr && !zop_hides_bytes(connection)) {
     const u32 limit = zop_settings.hex_dump_limit;
     const u32 shown = limit != 0 ? std::min(length, limit) : length;
     if (data == connection.io.start) {

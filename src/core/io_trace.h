@@ -15,6 +15,11 @@ inline constinit SharedValue<bool> zop_traces_without_bytes;
 // Whether new connections are traced with their bytes, though they don't ask for it.
 inline bool zop_traces_all_bytes() { return zop_traces_all() && !zop_traces_without_bytes; }
 
+// A protected connection's partner can ask for a trace before it has proved who it is.
+inline bool zop_hides_bytes(const ZopCntl& connection) {
+  return connection.qap_protected && connection.follows_wish && !zop_traces_all_bytes();
+}
+
 inline bool zop_is_io_traced(const ZopCntl& connection) {
   return connection.traced || zop_settings.delta_trace_level >= 2 || trace::is_on(2);
 }

@@ -110,9 +110,13 @@ bool is_beyond_budget(const ZopThreadGlobals& thread, const FileKind& kind) {
   return bytes_for_wishes > kMostForWishes;
 }
 
-void count_last_line(ThreadTraceFile& own) {
-  if (!std::exchange(own.by_wish, false)) return;
-  bytes_for_wishes += platform::file_size(own.file) - own.size_before;
+// Between two lines: counts the last one, if it was for a partner.
+void expect_line(ThreadTraceFile& own, bool by_wish) {
+  if (!own.by_wish && !by_wish) return;
+  const i64 size = platform::file_size(own.file);
+  if (own.by_wish) bytes_for_wishes += size - own.size_before;
+  own.by_wish = by_wish;
+  own.size_before = size;
 }
 
 void close_file(ZopThreadGlobals& thread, const FileKind& kind) {
@@ -120,8 +124,14 @@ void close_file(ZopThreadGlobals& thread, const FileKind& kind) {
   if (own.file == nullptr) return;
   fputsU16(kind.last_line, own.file);
   std::fflush(own.file);
-  count_last_line(own);
+  expect_line(own, false);
   std::fclose(std::exchange(own.file, nullptr));
+}
+
+std::FILE* open_stream(const ZopThreadGlobals& thread, const FileKind& kind) {
+  return open_foundU((thread.*kind.file).name, is_for_partner(thread, kind)
+                                                   ? platform::FoundFile::kPartnersLog
+                                                   : platform::FoundFile::kOwnLog);
 }
 
 void open_file(ZopThreadGlobals& thread, const FileKind& kind) {
@@ -133,10 +143,10 @@ void open_file(ZopThreadGlobals& thread, const FileKind& kind) {
   sprintfU16(name, u"%s%.5d_%05d.trc", kind.prefix, platform::process_number(),
              static_cast<i32>(ThrGetCurrentId()));
   const bool in_directory = log_files::path_in_trace_directory(own.name, name);
-  own.file = open_foundU(own.name, platform::FoundFile::kOwnLog);
+  own.file = open_stream(thread, kind);
   if (own.file == nullptr && in_directory && errno != ENOMEM) {
     set_text(own.name, name);
-    own.file = open_foundU(own.name, platform::FoundFile::kOwnLog);
+    own.file = open_stream(thread, kind);
   }
   own.lines = 0;
   if (own.file == nullptr) return;
@@ -144,7 +154,7 @@ void open_file(ZopThreadGlobals& thread, const FileKind& kind) {
   if (is_full(thread, own)) {
     std::fclose(own.file);
     log_files::set_aside(own.name);
-    own.file = open_foundU(own.name, platform::FoundFile::kOwnLog);
+    own.file = open_stream(thread, kind);
     if (own.file == nullptr) return;
   }
   kind.write_header(own.file, &thread.last_trace_time);
@@ -164,14 +174,12 @@ std::FILE* file_for_a_line(const FileKind& kind) {
   if (is_beyond_budget(*thread, kind)) return nullptr;
   open_file(*thread, kind);
   if (own.file == nullptr) return nullptr;
-  count_last_line(own);
   if (is_due_to_start_anew(*thread, own)) {
     close_file(*thread, kind);
     log_files::set_aside(own.name);
     return file_for_a_line(kind);
   }
-  own.by_wish = is_for_partner(*thread, kind);
-  if (own.by_wish) own.size_before = platform::file_size(own.file);
+  expect_line(own, is_for_partner(*thread, kind));
   const platform::LockGuard guard(last_names_lock);
   set_text(kind.last_name, own.name);
   return own.file;

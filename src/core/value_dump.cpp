@@ -155,7 +155,7 @@ void zop_trc_function(ZOP_HANDLE handle, const VEM_UC* api_name, const VEM_UC* d
   if (zop_settings.trace_dump_level == 0 || !zop_thread_trace_is_open()) return;
   const ZopCntl* connection = zop_get_cntl(handle);
   zop_trace_printf(u"\nFunction %s %s\n", zop_shown(api_name), zop_shown(direction));
-  const bool is_gone = handle != 0 && connection == nullptr;  // and may have been protected
+  const bool is_gone = handle != 0 && connection == nullptr;  // maybe in a secret call
   dump_call(parameters, changing, tables, exception,
             {.secret = is_gone || zop_hides_values(connection)});
 }

@@ -5,17 +5,17 @@
 
 #include <cstdio>
 
-#include "core/control_block.h"
+#include "core/io_trace.h"
 #include "platform/types.h"
 #include "zop/types.h"
 
 // Whether no trace may show what its calls carry.
 inline bool zop_hides_values(const ZopCntl* connection) {
-  return connection != nullptr && (connection->secret_call || connection->qap_protected);
+  return connection != nullptr && (connection->secret_call || zop_hides_bytes(*connection));
 }
 
-// With a head line, if ZOP_TRACE_DUMP asks for it and the thread's trace is open. During a secret
-// call, and on a protected connection, a mask stands for each value.
+// With a head line, if ZOP_TRACE_DUMP asks for it and the thread's trace is open. A mask stands for
+// each value that must not be shown.
 void zop_trc_function(ZOP_HANDLE handle, const VEM_UC* api_name, const VEM_UC* direction,
                       const ZOP_PARAMETER* parameters, const ZOP_PARAMETER* changing,
                       const ZOP_TABLE* tables, const VEM_UC* const* exception);

@@ -16,6 +16,7 @@
 #include "gateway/program_arguments.h"
 #include "gateway/protected_conversation.h"
 #include "gateway/register_program.h"
+#include "platform/clocks.h"
 #include "text/digits.h"
 #include "text/text16.h"
 
@@ -300,7 +301,10 @@ u32 accept_started(const GatewayArguments& gateway, u8* conversation_id) {
   const VEM_UC* const id = CpicArgValue(u"CONVID=", 3);
   if (id == nullptr) return lacking<C_NO_CONVID_ARG>(u"no conv_ID", CM_PRODUCT_SPECIFIC_ERROR);
   const std::size_t key = key_of(gateway, id);
-  if (key == last_taken) return cpic::fail<C_NO_CONV>(CM_PRODUCT_SPECIFIC_ERROR, id);
+  if (key == last_taken) {
+    platform::sleep_ms(1000);  // programs ask in a loop, without a pause of their own
+    return cpic::fail<C_NO_CONV>(CM_PRODUCT_SPECIFIC_ERROR, id);
+  }
   i32 index = -1;
   if (const u32 code = STINewConv(kAccept, &index)) return code;
   CpicConv* const conv = cpic::conversation_at(index);

@@ -218,7 +218,8 @@ TEST_F(AcceptConversation, AStartedProgramCallsItsGatewayBack) {
   EXPECT_TRUE(first.at_end());
 }
 
-// The gateway would let it wait for ever.
+// The gateway would let it wait for ever. And a program that asks in a loop must not burn a
+// processor.
 TEST_F(AcceptConversation, AStartedProgramTakesItsConversationOnce) {
   const auto accept_served = [&](const std::string& answer) {
     const auto gateway = answering(message(answer));
@@ -227,7 +228,9 @@ TEST_F(AcceptConversation, AStartedProgramTakesItsConversationOnce) {
   EXPECT_EQ(accept_served(refusal(720)), 20u);
   ASSERT_EQ(accept_served(acceptance()), 0u);
   STIDEAL(STISearchConv(id, 0));
+  const i64 start = platform::monotonic_ns();
   EXPECT_EQ(STACCP(id, nullptr), 20u);
+  EXPECT_GE(network_test::elapsed_ms(start), 1000);
   EXPECT_EQ(error_field(ERR_FLD_ERROR), "no conversation found with id C17");
 }
 

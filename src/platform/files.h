@@ -49,9 +49,14 @@ FileKind file_kind(const char* path);
 enum class FoundFile {
   kTables,    // to read, whoever owns it
   kSettings,  // to read; leads a logon, so that it must belong to somebody trusted
-  kLog,       // to append to; users may share it
-  kOwnLog,    // to append to; holds what a program sends and receives: made for the own user alone,
-              // and must belong to him or root
+
+  // To append to. Where a link of the own user or of root leads, these may be anything but a
+  // folder, and nobody waits for a pipe's reader; a link to /dev/stdout or /dev/stderr means that
+  // stream of the process.
+  kLog,          // users may share it
+  kOwnLog,       // holds what a program sends and receives: made for the own user and, as the umask
+                 // allows, his group; must belong to him or root
+  kPartnersLog,  // the same, for what only a partner has asked for: made for the own user alone
 };
 
 // Tells files apart; all 0 for none.

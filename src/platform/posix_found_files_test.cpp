@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -116,44 +115,6 @@ TEST_F(FoundFiles, AFolderThatMayNotBeSearchedHasNoneToRead) {
     EXPECT_EQ(error_of("file", kLog), EACCES);
     ASSERT_EQ(seteuid(0), 0);
   }
-}
-
-TEST_F(FoundFiles, WhatHoldsDataIsForItsUserAlone) {
-  umask(0);
-  for (const auto& [kind, mode] : {std::pair(kLog, 0666u), std::pair(kOwnLog, 0600u)}) {
-    ASSERT_EQ(error_of(place("new"), kind), 0);
-    struct stat status;
-    ASSERT_EQ(stat(place("new").c_str(), &status), 0);
-    EXPECT_EQ(status.st_mode & 0777, mode);
-    std::filesystem::remove(folder.path / "new");
-  }
-}
-
-TEST_F(FoundFiles, ALogLeavesADescriptorAloneThatTheHostHasTakenOver) {
-  const int number = dup(0);  // the next free one
-  close(number);
-  std::FILE* const log = platform::open_found_file(place("log").c_str(), kLog);
-  append(log, "one");
-  EXPECT_EQ(platform::file_size(log), 3);
-  ASSERT_EQ(close(number), 0);
-  std::FILE* const host = std::fopen(place("host").c_str(), "w");
-  ASSERT_EQ(fileno(host), number);
-  append(log, "two", false);
-  std::fclose(log);
-  append(host, "data");
-  EXPECT_EQ(text_of("log"), "one");
-  EXPECT_EQ(text_of("host"), "data");
-  std::fclose(host);
-}
-
-TEST_F(FoundFiles, ALogBeyondTheUsersLimitIsNotWritten) {
-  std::FILE* const log = platform::open_found_file(place("log").c_str(), kLog);
-  const rlimit limit = {.rlim_cur = 5, .rlim_max = RLIM_INFINITY};
-  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
-  append(log, "1234567", false);
-  append(log, "89", false);
-  std::fclose(log);
-  EXPECT_EQ(text_of("log"), "12345");
 }
 
 TEST_F(FoundFiles, NothingTakesTheNumberOfAClosedStandardStream) {

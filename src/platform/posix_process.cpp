@@ -1,20 +1,24 @@
 #include <sched.h>
 #include <signal.h>
+#include <sys/auxv.h>
 #include <sys/resource.h>
 #include <syslog.h>
 #include <termios.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
-#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <limits>
+#include <new>
 
 #include "platform/diagnostics.h"
 #include "platform/errors.h"
 #include "platform/files.h"
+#include "platform/lasting.h"
+#include "platform/lock.h"
 #include "platform/memory.h"
 #include "platform/posix_services.h"
 #include "platform/posix_system_files.h"
@@ -23,14 +27,63 @@
 #include "platform/threads.h"
 
 namespace platform {
+namespace {
 
-// Containers set variables to nothing that nobody has chosen a value for. Nor may whoever starts a
-// set-user-id program choose what it loads and where it writes. But a wish for protection must not
-// get lost there: it is refused where the program itself names no library.
+// What a program loads and starts, and where it writes.
+constexpr std::string_view kCodeAndPlaces[] = {"QAP_LIB",        "qap_gssapi_lib",  "DIRODI",
+                                               "PATH",           "LD_LIBRARY_PATH", "ZOP_TRACE_DIR",
+                                               "CPIC_TRACE_DIR", "XDG_RUNTIME_DIR"};
+constexpr std::string_view kOfEveryProcess[] = {"PATH", "LD_LIBRARY_PATH", "XDG_RUNTIME_DIR",
+                                                "USERNAME"};
+
+bool is_among(std::span<const std::string_view> names, std::string_view name) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+// Whoever starts a program that has more rights than he must not choose its code and its files, and
+// nothing at all where it runs as somebody else. But a wish for protection must not get lost there.
+bool is_ignored(std::string_view name) {
+  if (getauxval(AT_SECURE) == 0) return false;
+  const bool is_somebody_else =
+      getauxval(AT_UID) != getauxval(AT_EUID) || getauxval(AT_GID) != getauxval(AT_EGID);
+  return is_somebody_else ? name != "QAP_MODE" : is_among(kCodeAndPlaces, name);
+}
+
+struct IgnoredVariables {
+  std::vector<std::string> names;
+  std::size_t told = 0;  // so many of them
+};
+constinit Lock ignored_lock = {};
+constinit Lasting<IgnoredVariables> ignored GUARDED_BY(ignored_lock);
+
+void note_ignored(const char* name) try {
+  if (is_among(kOfEveryProcess, name)) return;
+  const LockGuard guard(ignored_lock);
+  if (std::ranges::find(ignored->names, name) == ignored->names.end()) {
+    ignored->names.emplace_back(name);
+  }
+} catch (const std::bad_alloc&) {  // the next to ask for it tries again
+}
+
+}  // namespace
+
 const char* posix_environment(const char* name) {
-  const bool is_wish = std::strcmp(name, "QAP_MODE") == 0;
-  const char* const value = is_wish ? std::getenv(name) : secure_getenv(name);
-  return value != nullptr && *value != '\0' ? value : nullptr;
+  const char* const value = std::getenv(name);
+  // Containers set variables to nothing that nobody has chosen a value for.
+  if (value == nullptr || *value == '\0') return nullptr;
+  if (!is_ignored(name)) return value;
+  note_ignored(name);
+  return nullptr;
+}
+
+std::string newly_ignored_variables() {
+  const LockGuard guard(ignored_lock);
+  std::string names;
+  for (std::size_t i = ignored->told; i < ignored->names.size(); ++i) {
+    names += ' ' + ignored->names[i];
+  }
+  ignored->told = ignored->names.size();
+  return names;
 }
 
 bool set_environment(const char* name, const char* value) {

@@ -1,10 +1,12 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <sched.h>
 #include <sys/auxv.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <syslog.h>
 #include <unistd.h>
 
@@ -65,25 +67,51 @@ TEST(Process, CountsTheForksThatShareItsFiles) {
   EXPECT_EQ(status, 0);
 }
 
-// The test runs itself once more, as such a program.
-TEST(Environment, OfASetUserIdProgramOnlyAsksForProtection) {
-  if (getenv("IS_SECOND_RUN") != nullptr) {
+// The test runs itself once more, as programs that have more rights than whoever starts them.
+TEST(Environment, OfProgramsWithMoreRightsIsNotForTheStarterToChoose) {
+  if (const char* const kind = getenv("KIND")) {
     if (getauxval(AT_SECURE) == 0) GTEST_SKIP() << "such programs get no rights here";
+    const bool runs_as_another = *kind == 'u';
     EXPECT_EQ(platform::environment("QAP_LIB"), nullptr);
+    EXPECT_EQ(platform::environment("PATH"), nullptr);
     EXPECT_STREQ(platform::environment("QAP_MODE"), "1");
+    EXPECT_STREQ(platform::environment("ZOP_INI"), runs_as_another ? nullptr : "settings");
+    EXPECT_EQ(platform::newly_ignored_variables(),
+              runs_as_another ? " QAP_LIB ZOP_INI" : " QAP_LIB");
+    EXPECT_EQ(platform::environment("QAP_LIB"), nullptr);
+    EXPECT_EQ(platform::newly_ignored_variables(), "");
     _exit(HasFailure() ? 1 : 0);  // a sanitizer cannot search such a process for lost memory
   }
-  if (geteuid() != 0) GTEST_SKIP() << "only root can make programs of another user";
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make such programs";
   const TestFolder folder;
+  std::filesystem::permissions(folder.path, std::filesystem::perms(0755));
   const std::string program = folder.path / "program";
   std::filesystem::copy_file("/proc/self/exe", program);
+  const auto run = [&](const std::string& kind) {
+    const std::string command = "KIND=" + kind + " ZOP_INI=settings QAP_LIB=library QAP_MODE=1 " +
+                                program + " --gtest_filter=Environment.OfProgramsWithMoreRights*";
+    EXPECT_EQ(std::system(command.c_str()), 0) << kind;
+  };
   constexpr uid_t kOther = 65534;
   ASSERT_EQ(chown(program.c_str(), kOther, kOther), 0);
   ASSERT_EQ(chmod(program.c_str(), 04755), 0);
-  const std::string command =
-      "IS_SECOND_RUN=1 QAP_LIB=library QAP_MODE=1 " + program +
-      " --gtest_filter=Environment.OfASetUserIdProgramOnlyAsksForProtection";
-  EXPECT_EQ(std::system(command.c_str()), 0);
+  run("user");
+
+  ASSERT_EQ(chmod(program.c_str(), 0755), 0);
+  const vfs_cap_data rights = {.magic_etc = VFS_CAP_REVISION_2 | VFS_CAP_FLAGS_EFFECTIVE,
+                               .data = {{.permitted = 1 << CAP_NET_BIND_SERVICE}}};
+  if (setxattr(program.c_str(), "security.capability", &rights, sizeof rights, 0) != 0) {
+    GTEST_SKIP() << "files cannot have capabilities here";
+  }
+  const pid_t child = fork();
+  if (child == 0) {
+    if (setresgid(kOther, kOther, kOther) != 0 || setresuid(kOther, kOther, kOther) != 0) _exit(1);
+    run("capability");
+    _exit(HasFailure() ? 1 : 0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(SharedMemory, OfADeadProcessIsForgotten) {

@@ -12,8 +12,12 @@
 namespace platform {
 
 // Null when not set, or set to nothing. The text is good until the environment changes, which must
-// not happen while another thread reads it.
+// not happen while another thread reads it. In a program that has more rights than whoever starts
+// it, what he must not choose counts as not set.
 inline const char* environment(const char* name) { return services.environment(name); }
+// The names that somebody has asked for in vain since the last call, though they are set: " ZOP_INI
+// SIDE_INFO". Not PATH and others that every process has. May throw std::bad_alloc.
+std::string newly_ignored_variables();
 bool set_environment(const char* name, const char* value);  // null or "" removes it
 u32 process_number();
 std::vector<std::string> process_arguments();

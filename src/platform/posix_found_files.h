@@ -1,0 +1,19 @@
+// posix_found_files.h
+// What stands behind open_found_file (files.h): posix_found_files.cpp opens files to read,
+// posix_log_files.cpp those to append to.
+#pragma once
+
+#include <string>
+
+#include "platform/files.h"
+
+namespace platform {
+
+// Puts the place where a link leads to into the path. False, with errno in the system's numbers,
+// when it leads nowhere or belongs to somebody whom this kind of file does not trust.
+bool follow_link(std::string* path, FoundFile kind);
+
+// Null, with such an errno, when it cannot be had. May throw std::bad_alloc.
+std::FILE* open_log(const char* path, FoundFile kind);
+
+}  // namespace platform
