@@ -77,6 +77,37 @@ TEST_F(CallerIdentity, HoldsFromCallToCallUntilSomebodySignsOn) {
   }
 }
 
+TEST_F(CallerIdentity, AServerThatJudgesLogonsGetsTheTicketAndNeverSendsItBack) {
+  const struct {
+    Bytes head;
+    const VEM_UC* ticket;  // null: nobody asks
+  } calls[] = {
+      {text(kIdLogonTicket, u"first") + container(kIdIssuedTicket), u"first"},
+      {text(kIdLogonTicket, u"second"), nullptr},
+      {{}, u"second"},
+      {text(kIdLogonTicket, u"third"), nullptr},
+      {text(kIdCertificate, u"certificate"), u""},
+      {text(kIdLogonTicket, u"fourth"), nullptr},
+      {sign_on(u"100", u"ANN"), u""},
+  };
+  for (const bool has_handler : {false, true}) {
+    const ZOP_HANDLE server = transport.accept();
+    if (has_handler) judged(server);
+    for (const auto& [head, ticket] : calls) {
+      transport.serve(call(head));
+      ASSERT_EQ(ZopDispatchU(server), ZOP_OK);
+      if (ticket == nullptr) continue;
+      VEM_UC received[8699] = {};
+      const TextView expected = has_handler ? ticket : u"";
+      EXPECT_EQ(ZopGetTicketU(server, received), expected.empty() ? ZOP_FAILURE : ZOP_OK);
+      EXPECT_EQ(TextView(received), expected);
+    }
+    ZopCloseU(server);
+  }
+  const Bytes sent = transport.written();
+  EXPECT_TRUE(std::ranges::search(sent, bytes_of(u"first")).empty());
+}
+
 TEST_F(CallerIdentity, OfAUnitIsThatOfTheConnectionWhateverItsCallsSay) {
   const ZOP_HANDLE server = judged(transport.accept());
   const Bytes forged = call(text(kIdSystemKind, u"3") + text(kIdCallingUser, u"ADMIN") +
