@@ -1,7 +1,7 @@
 // sign_on_reader.h
 // Who calls: the sign-on containers in the head of a call. The texts go into the connection (see
-// "Who is who" in core/control_block.h). So does a logon ticket for a program that judges logons; all
-// other credentials are dropped.
+// "Who is who" in core/control_block.h), and so does the ticket for a program that judges logons.
+// All other credentials are dropped.
 #pragma once
 
 #include "core/control_block.h"

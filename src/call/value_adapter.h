@@ -44,7 +44,7 @@ class ValueAdapter {
   const ZopCntl& connection_;
   const u32 type_;
   const u32 capacity_;
-  const bool may_be_terminated_;  // digits, with a character that is none
+  const bool may_be_terminated_;  // digits from a partner with 16-bit characters
   const bool converts_;
   bool in_place_ = true;
   u32 needed_;

@@ -335,7 +335,7 @@ IoCode ox_zoplisten_wait(ZOP_HANDLE handle) {
   trace_arrival(*connection);
   connection->listen_count = 0;
   if (outcome.answer == 0) return ZOPIO_OK;
-  if (zop_awaits_reply(*connection)) take_partners_message(outcome);
+  if (zop_awaits_reply(*connection)) take_partners_message(outcome);  // as if it had been read
   return take_failure(outcome);
 }
 
