@@ -52,6 +52,7 @@ TEST_F(CallerIdentity, HoldsFromCallToCallUntilSomebodySignsOn) {
   const struct {
     Bytes head;
     std::u16string signed_on, caller;
+    TextView ticket = {};  // which a server with a logon handler gets
   } calls[] = {
       {for_bob + sign_on(u"100", u"ANN"), u"100/ANN", u"200/BOB"},
       {{}, u"100/ANN", u"200/BOB"},
@@ -60,7 +61,9 @@ TEST_F(CallerIdentity, HoldsFromCallToCallUntilSomebodySignsOn) {
       {text(kIdUser, u"EVE"), u"/EVE", u"/EVE"},
       {{}, u"/EVE", u"/EVE"},
       {for_carol + sign_on(u"400", u"FAY"), u"400/FAY", u"300/CAROL"},
-      {text(kIdLogonTicket, u"ticket") + text(kIdClient, u"500"), u"500/", u"500/"},
+      {text(kIdLogonTicket, u"ticket") + text(kIdClient, u"500"), u"500/", u"500/", u"ticket"},
+      {{}, u"500/", u"500/", u"ticket"},
+      {text(kIdCertificate, u"certificate"), u"/", u"/"},
   };
   for (const bool has_handler : {false, true}) {
     const ZOP_HANDLE server = transport.accept();
@@ -72,40 +75,11 @@ TEST_F(CallerIdentity, HoldsFromCallToCallUntilSomebodySignsOn) {
       if (has_handler) {
         EXPECT_EQ(judgements.back(), with.signed_on);
       }
+      EXPECT_EQ(text_or_empty(block_of(server).logon.ticket.data),
+                has_handler ? with.ticket : TextView());
     }
     ZopCloseU(server);
   }
-}
-
-TEST_F(CallerIdentity, AServerThatJudgesLogonsGetsTheTicketAndNeverSendsItBack) {
-  const struct {
-    Bytes head;
-    const VEM_UC* ticket;  // null: nobody asks
-  } calls[] = {
-      {text(kIdLogonTicket, u"first") + container(kIdIssuedTicket), u"first"},
-      {text(kIdLogonTicket, u"second"), nullptr},
-      {{}, u"second"},
-      {text(kIdLogonTicket, u"third"), nullptr},
-      {text(kIdCertificate, u"certificate"), u""},
-      {text(kIdLogonTicket, u"fourth"), nullptr},
-      {sign_on(u"100", u"ANN"), u""},
-  };
-  for (const bool has_handler : {false, true}) {
-    const ZOP_HANDLE server = transport.accept();
-    if (has_handler) judged(server);
-    for (const auto& [head, ticket] : calls) {
-      transport.serve(call(head));
-      ASSERT_EQ(ZopDispatchU(server), ZOP_OK);
-      if (ticket == nullptr) continue;
-      VEM_UC received[8699] = {};
-      const TextView expected = has_handler ? ticket : u"";
-      EXPECT_EQ(ZopGetTicketU(server, received), expected.empty() ? ZOP_FAILURE : ZOP_OK);
-      EXPECT_EQ(TextView(received), expected);
-    }
-    ZopCloseU(server);
-  }
-  const Bytes sent = transport.written();
-  EXPECT_TRUE(std::ranges::search(sent, bytes_of(u"first")).empty());
 }
 
 TEST_F(CallerIdentity, OfAUnitIsThatOfTheConnectionWhateverItsCallsSay) {

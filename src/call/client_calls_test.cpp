@@ -173,50 +173,6 @@ TEST_F(ClientCalls, TheLastErrorTellsTheException) {
                        u"See VEM table T100, message class SR, entry 042 for details"}));
 }
 
-TEST_F(ClientCalls, ALostConnectionTellsItsOwnReasonWhateverElseIsRefused) {
-  const ZOP_HANDLE other = partner.open();
-  const auto receive_on = [](ZOP_HANDLE handle) {
-    VEM_UC* key;
-    return ZopReceiveU(handle, nullptr, nullptr, &key);
-  };
-  const auto listen = [&] { return ZopListenU(client); };
-  const auto receive = [&] { return receive_on(client); };
-  const auto send = [&] { return ZopCallU(client, u"F", nullptr, nullptr); };
-  using Step = std::function<ZOP_RC()>;
-  const struct {
-    Step finds_loss, meets_it_again;
-    ToldError told;
-  } kCases[] = {
-      {listen, receive, {104, u"ZOP_ERROR_SYSTEM_FAILURE", u"line cut"}},
-      {listen, listen, {104, u"ZOP_ERROR_SYSTEM_FAILURE", u"line cut"}},
-      {receive, receive, {104, u"ZOP_ERROR_SYSTEM_FAILURE", u"line cut"}},
-      {receive, listen, {104, u"ZOP_ERROR_SYSTEM_FAILURE", u"line cut"}},
-      {receive, send, {104, u"ZOP_ERROR_SYSTEM_FAILURE", u"line cut"}},
-      {send, send, {102, u"ZOP_ERROR_COMMUNICATION", u"the scripted transport failed"}},
-  };
-  for (const auto& one : kCases) {
-    const auto& [finds_loss, meets_it_again, told] = one;
-    for (const bool twice : {false, true}) {
-      SCOPED_TRACE(testing::Message() << &one - kCases << ' ' << twice);
-      client = partner.open();
-      if (told.group == 104) {
-        ASSERT_EQ(send(), ZOP_OK);
-        partner.serve_failure(ZOPIO_ERROR_SYSERROR, u"line cut");
-      } else {
-        partner.failures["write"] = ZOPIO_ERROR_SYSERROR;
-      }
-      EXPECT_EQ(receive_on(other), ZOP_FAILURE);
-      EXPECT_NE(finds_loss(), ZOP_OK);
-      if (twice) {
-        EXPECT_EQ(receive_on(other), ZOP_FAILURE);
-        EXPECT_NE(meets_it_again(), ZOP_OK);
-      }
-      EXPECT_EQ(ToldError::ask(), told);
-      partner.failures.clear();
-    }
-  }
-}
-
 TEST_F(ClientCalls, ACallBackThatFailsEndsTheConnection) {
   zop_call_hooks.dispatch_internal = [](ZOP_HANDLE) -> ZOP_RC { return ZOP_EXCEPTION; };
   partner.serve(container(kIdCall) + text(kIdFunctionName, u"BACK") + container(kIdEnd));

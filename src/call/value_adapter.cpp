@@ -105,8 +105,8 @@ ValueAdapter::ValueAdapter(const ZopCntl& connection, const ZopValueInfo& value)
 
 bool ValueAdapter::accepts(u32 length) const {
   if (may_differ_in_length(type_)) return true;
-  if (may_be_terminated_ && (length == u64{capacity_} + kUnit ||
-                             lacks_only_terminator(type_, u64{capacity_} - length))) {
+  if (may_be_terminated_ &&
+      (length == u64{capacity_} + kUnit || lacks_only_terminator(type_, u64{capacity_} - length))) {
     return true;
   }
   // Exactly as many characters or bytes.
