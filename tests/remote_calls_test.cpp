@@ -363,6 +363,19 @@ TEST_F(RemoteCalls, NoOlderFailureIsToldInPlaceOfANewOne) {
   const Error error = last_error();
   EXPECT_NE(error.group, ZOP_ERROR_BUSY) << error.message;
   EXPECT_TRUE(error.says("type unknown")) << error.message;
+
+  Site lost;
+  const ZOP_HANDLE ended = lost.open(kApplicationServer);
+  ASSERT_EQ(ZopCallU(ended, u"Z_ECHO", nullptr, nullptr), ZOP_OK);
+  lost.shut_down();
+  for (int twice = 0; twice < 2; ++twice) {
+    VEM_UC* exception;
+    EXPECT_EQ(ZopReceiveU(connection, nullptr, nullptr, &exception), ZOP_FAILURE);
+    EXPECT_EQ(ZopReceiveU(ended, nullptr, nullptr, &exception), ZOP_SYS_EXCEPTION);
+  }
+  const Error loss = last_error();
+  EXPECT_EQ(loss.group, ZOP_ERROR_SYSTEM_FAILURE);
+  EXPECT_TRUE(loss.says("connection to partner broken")) << loss.message;
 }
 
 // But a question that finds nothing is no failure: an error handler may ask it first.

@@ -251,7 +251,8 @@ ZOP_API ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type);
  * Connection  after ZOP_CLOSED as after ZopCloseU. */
 ZOP_API ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection);
 
-/* Tells whether a connection can be used, as far as this side knows. Nothing is sent.
+/* Tells whether a connection can be used, as far as this side knows. Nothing is sent, and the
+ * thread's last error stays as it is.
  * Takes       a record for the reason, or NULL.
  * Answers     ZOP_OK, ZOP_CLOSED or ZOP_INVALID_HANDLE. */
 ZOP_API ZOP_RC ZopIsValidHandleU(ZOP_HANDLE connection, ZOP_ERROR_INFO_EX* error);

@@ -51,8 +51,10 @@ enum {
 };
 
 /* The types of values, each with the form that it has in a program. Those without one are reserved.
- * The length of a number, date or time must be exact. What arrives in ZOPTYPE_CHAR, BYTE, WIDE_2 or
- * WSTRING is cut to its place, with ZOP_OK; a WSTRING that fills it has no terminator. */
+ * The length of a number, date or time must be exact; but for partners with 16-bit characters, one
+ * side may have a terminator behind a ZOPTYPE_NUM and the other none. What arrives in ZOPTYPE_CHAR,
+ * BYTE, WIDE_2 or WSTRING is cut to its place, with ZOP_OK; a WSTRING that fills it has no
+ * terminator. */
 enum {
   ZOPTYPE_CHAR = 0,  /* VEM_UC[n], padded with blanks, no terminator */
   ZOPTYPE_DATE = 1,  /* VEM_UC[8]: YYYYMMDD */

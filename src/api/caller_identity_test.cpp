@@ -52,6 +52,7 @@ TEST_F(CallerIdentity, HoldsFromCallToCallUntilSomebodySignsOn) {
   const struct {
     Bytes head;
     std::u16string signed_on, caller;
+    TextView ticket = {};  // which a server with a logon handler gets
   } calls[] = {
       {for_bob + sign_on(u"100", u"ANN"), u"100/ANN", u"200/BOB"},
       {{}, u"100/ANN", u"200/BOB"},
@@ -60,7 +61,9 @@ TEST_F(CallerIdentity, HoldsFromCallToCallUntilSomebodySignsOn) {
       {text(kIdUser, u"EVE"), u"/EVE", u"/EVE"},
       {{}, u"/EVE", u"/EVE"},
       {for_carol + sign_on(u"400", u"FAY"), u"400/FAY", u"300/CAROL"},
-      {text(kIdLogonTicket, u"ticket") + text(kIdClient, u"500"), u"500/", u"500/"},
+      {text(kIdLogonTicket, u"ticket") + text(kIdClient, u"500"), u"500/", u"500/", u"ticket"},
+      {{}, u"500/", u"500/", u"ticket"},
+      {text(kIdCertificate, u"certificate"), u"/", u"/"},
   };
   for (const bool has_handler : {false, true}) {
     const ZOP_HANDLE server = transport.accept();
@@ -72,6 +75,8 @@ TEST_F(CallerIdentity, HoldsFromCallToCallUntilSomebodySignsOn) {
       if (has_handler) {
         EXPECT_EQ(judgements.back(), with.signed_on);
       }
+      EXPECT_EQ(text_or_empty(block_of(server).logon.ticket.data),
+                has_handler ? with.ticket : TextView());
     }
     ZopCloseU(server);
   }

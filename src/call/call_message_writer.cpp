@@ -139,7 +139,9 @@ IoCode end_body(ZopCallCtx* context, const ZopCntl& connection) {
   return connection.client_id.due_at_the_end ? zopext_ThConnect(context->handle) : ZOPIO_OK;
 }
 
+// A server only has the one that its caller has signed on with, who would take it for a new one.
 IoCode put_issued_ticket(ZopCntl& connection) {
+  if (connection.role == kRoleServer) return ZOPIO_OK;
   if (!connection.logon.wants_ticket || connection.logon.ticket.length == 0) return ZOPIO_OK;
   ZOP_TRACE(connection, u"Transport logon ticket (%u characters)\n",
             connection.logon.ticket.length);

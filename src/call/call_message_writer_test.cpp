@@ -133,6 +133,11 @@ TEST_F(CallMessageWriter, ATicketIsIssuedOnceAndNeverTraced) {
   EXPECT_EQ(ids_of(sent()), (Ids{kIdReply, kIdEnd}));
   EXPECT_NE(trace_file().find("ticket (6 characters)"), std::string::npos);
   EXPECT_EQ(trace_file().find("SECRET"), std::string::npos);
+
+  connection().role = kRoleServer;  // whose caller has signed on with it
+  ASSERT_TRUE(zop_assign(connection().logon.ticket, u"SECRET"));
+  ASSERT_EQ(reply(), ZOPIO_OK);
+  EXPECT_EQ(ids_of(sent()), (Ids{kIdReply, kIdEnd}));
 }
 
 TEST_F(CallMessageWriter, AQueuedObjectCallWaitsForTheNextAndIsNotAnswered) {

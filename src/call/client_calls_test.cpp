@@ -166,6 +166,8 @@ TEST_F(ClientCalls, TheLastErrorTellsTheException) {
   ExceptionInfo& last = zop_get_globals()->exception_info;
   last.key_length = static_cast<u8>(set_padded(last.key, u"SR042"));
   last.message_length = static_cast<u8>(set_padded(last.message, u"eleven char"));
+  block_of(client).state.broken = true;  // as after the reply of a registered program
+  EXPECT_EQ(ZopIsValidHandleU(client, nullptr), ZOP_CLOSED);
   EXPECT_EQ(ToldError::ask(),
             (ToldError{105, u"ERROR SR042",
                        u"See VEM table T100, message class SR, entry 042 for details"}));

@@ -130,6 +130,7 @@ ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection) {
 }
 
 ZOP_RC ZopIsValidHandleU(ZOP_HANDLE connection, ZOP_ERROR_INFO_EX* error) {
+  const KeptFailure kept;  // the record tells the reason, and the thread an earlier one
   const ApiEntry entry(connection, u"ZopIsValidHandle", kRefuseBroken, kNormalAfterWaiting);
   if (error != nullptr && entry.refusal == ZOP_OK) {
     *error = {};

@@ -181,7 +181,7 @@ class LineSplitter {
 
   GetCode start() {
     note_received(descriptor_.table, length_);
-    if (!adapter_.in_place() && !buffer_.emplace(count_ + 1)) return ZOPGET_NO_MEMORY;
+    if (!adapter_.in_place(count_) && !buffer_.emplace(count_ + 1)) return ZOPGET_NO_MEMORY;
     return adapter_.check(length_);
   }
 

@@ -23,7 +23,7 @@ u32 zop_field_of_caller(u32 id) {
     case kIdCallerUser:        return kLogonCallerUser;
     case kIdCallingClient:
     case kIdCallerClient:      return kLogonCallerClient;
-    case kIdLogonTicket:
+    case kIdLogonTicket:       return kLogonTicket;
     case kIdCertificate:
     case kIdExternalIdentity:  return kLogonCredentials;
     default:                   return 0;
@@ -36,13 +36,14 @@ void zop_forget_untold(ZopCntl& connection) {
   const auto forget_unless = [told](LogonField field, VEM_UC* text) {
     if ((told & field) == 0) *text = 0;
   };
-  const bool signs_on = told & (kLogonUser | kLogonClient | kLogonCredentials);
+  const bool signs_on = told & (kLogonUser | kLogonClient | kLogonCredentials | kLogonTicket);
   if (signs_on) {
     LogonData& logon = connection.logon;
     forget_unless(kLogonUser, logon.user);
     forget_unless(kLogonClient, logon.client);
     forget_unless(kLogonLanguage, logon.language);
     forget_unless(kLogonTransaction, logon.transaction);
+    if ((told & kLogonTicket) == 0) zop_release(logon.ticket);
   }
   if (signs_on || (told & (kLogonCallerUser | kLogonCallerClient))) {
     forget_unless(kLogonCallerUser, connection.statistics.caller);
@@ -81,6 +82,9 @@ GetCode zop_read_connect_part(ZOP_HANDLE handle, u32 id, u32 length, bool* skip)
       return read_string<3>(connection, connection.statistics.caller_client, length);
     case kIdCallerUser:
       return read_string<12>(connection, connection.statistics.caller, length);
+    case kIdLogonTicket:
+      if (connection.logon_handler) return read_owned(connection, logon.ticket, length);
+      break;
     case kIdCallerProgram:
       // Callers rely on: a call without a calling program forgets the trusted name.
       if (length == 0) set_text(logon.trusted_name, u"");

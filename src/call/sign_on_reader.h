@@ -1,6 +1,7 @@
 // sign_on_reader.h
 // Who calls: the sign-on containers in the head of a call. The texts go into the connection (see
-// "Who is who" in core/control_block.h), credentials are dropped.
+// "Who is who" in core/control_block.h), and so does the ticket for a program that judges logons.
+// All other credentials are dropped.
 #pragma once
 
 #include "core/control_block.h"
@@ -15,6 +16,7 @@ enum LogonField : u32 {
   kLogonCredentials = 0x10,
   kLogonCallerUser = 0x20,
   kLogonCallerClient = 0x40,
+  kLogonTicket = 0x80,
 };
 // The one for a container, else 0.
 u32 zop_field_of_caller(u32 id);

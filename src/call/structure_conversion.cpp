@@ -50,7 +50,7 @@ bool set_initial_contents(u32 type, Target field, u32 kept) {
       return true;
     case kFormDigits:
     case kFormOldDate:
-      fill_units(field, kept, u'0');
+      if (kept == 0) fill_units(field, 0, u'0');  // else only a terminator is missing
       return true;
     case kFormText32:
       fill_units(field, kept, U' ');
@@ -216,7 +216,10 @@ GetCode convert_in_place(const ZopCntl& connection, const PlannedField& field, T
 }
 
 // Half a number or date would be another one.
-bool may_end_early(u32 type) { return may_differ_in_length(type) || type == kNoLayoutThere; }
+bool may_lack(u32 type, Layout layout, u64 missing) {
+  return missing == 0 || may_differ_in_length(type) || type == kNoLayoutThere ||
+         (layout == kOwnLayout && lacks_only_terminator(type, missing));
+}
 
 u32 alignment_of(u32 type, Layout layout) {
   if (!is_character_type(type)) return zop_type_alignment(type);
@@ -253,8 +256,9 @@ GetCode for_received_fields(const FieldPlan& plan, Layout layout, std::size_t si
   GetCode code = ZOPGET_OK;
   plan.for_each(layout, [&](const PlannedField& field) {
     if (field.partner_offset >= size || field.offset >= capacity) return false;
-    const bool is_cut = u64{field.partner_offset} + field.partner_length > size;
-    code = is_cut && !may_end_early(field.type) ? ZOPGET_BAD_PARAMETER : convert(field);
+    const u64 end = u64{field.partner_offset} + field.partner_length;
+    const u64 missing = end - std::min<u64>(end, size);
+    code = may_lack(field.type, layout, missing) ? convert(field) : ZOPGET_BAD_PARAMETER;
     return code == ZOPGET_OK;
   });
   return code;

@@ -100,9 +100,11 @@ TEST_F(StructureConversion, OnlyTextsAndBytesMayEndEarly) {
   partner(2, u"4103");
   const Bytes cut = received(records, {'a', 0, 0x4E});
   EXPECT_EQ(Bytes(&cut[0], &cut[6]), bytes_of(u"a  "));
+  const Bytes terminated = received(records, Bytes(&own[0], &own[14]));
+  EXPECT_EQ(Bytes(&terminated[12], &terminated[16]), bytes_of(u"4") + Bytes(2));
   for (const bool big_endian : {false, true}) {
     partner(2, big_endian ? u"4102" : u"4103", big_endian);
-    for (const u32 size : {10, 14, 17}) {  // within the INT, the NUM and the BCD
+    for (const u32 size : {10, 13, 17}) {  // within the INT, the NUM and the BCD
       received(records, Bytes(&own[0], &own[size]), ZOPGET_BAD_PARAMETER);
     }
     partner(1, u"1100", big_endian);

@@ -235,11 +235,11 @@ TEST_F(TableReader, AKeptTableHasToSuitEachFunctionThatGetsIt) {
 
 TEST_F(TableReader, NumbersAndDatesHaveTheirLengthOnBothSides) {
   const struct {
-    u32 type, declared;
-  } cases[] = {{ZOPTYPE_INT, 4}, {ZOPTYPE_NUM, 8}, {ZOPTYPE_DATE, 16}};
-  for (const auto& [type, declared] : cases) {
+    u32 type, declared, less;
+  } cases[] = {{ZOPTYPE_INT, 4, 2}, {ZOPTYPE_NUM, 8, 4}, {ZOPTYPE_DATE, 16, 14}};
+  for (const auto& [type, declared, less] : cases) {
     for (const VEM_UC role : {kRoleClient, kRoleServer}) {
-      for (const u32 width : {declared - 2, declared + 4}) {
+      for (const u32 width : {less, declared + 4}) {
         SCOPED_TRACE(testing::Message() << type << ' ' << char(role) << ' ' << width);
         connect(role);
         for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
@@ -247,6 +247,49 @@ TEST_F(TableReader, NumbersAndDatesHaveTheirLengthOnBothSides) {
         EXPECT_EQ(receive(kUnicode.table(u"T", width, 0)), RCV_OK);
         EXPECT_EQ(receive(kUnicode.table(u"T", width, 1) + plain({Bytes(width)})),
                   RCV_BAD_PARAMETER);
+      }
+    }
+  }
+}
+
+// Programs declare digits with a terminator or without, and the other side may do the other.
+TEST_P(TablesOf, DigitsMayBringATerminatorOrLackOne) {
+  const struct {
+    u32 type, units;
+    TextView sent, arrived;  // the second is empty when the value is refused
+  } cases[] = {
+      {ZOPTYPE_NUM, 5, {u"12345\0", 6}, u"12345"},
+      {ZOPTYPE_NUM, 5, u"12345 ", u"12345"},
+      {ZOPTYPE_NUM, 5, u"123456", u""},
+      {ZOPTYPE_NUM, 5, {u"12345\0\0", 7}, u""},
+      {ZOPTYPE_NUM, 5, u"1234", {u"1234\0", 5}},
+      {ZOPTYPE_NUM, 5, u"123", u""},
+      {ZOPTYPE_DATE, 8, {u"20240229\0", 9}, u"20240229"},
+      {ZOPTYPE_DATE, 8, u"202402290", u""},
+      {ZOPTYPE_DATE, 8, u"2024022", u""},
+      {ZOPTYPE_TIME, 6, u"235959 ", u"235959"},
+      {ZOPTYPE_TIME, 6, u"23595", u""},
+  };
+  for (const auto& [type, units, text, expected] : cases) {
+    const Bytes value = partner.text(text);
+    const Bytes table = partner.table(u"T", value.size(), 2);
+    Lines messages = {partner.parameter(u"V", value)};
+    for (const auto form : kForms) messages.push_back(table + form({value, value}));
+    for (const Bytes& message : messages) {
+      for (const std::size_t piece_size : {std::size_t{16000}, std::size_t{3}}) {
+        connect();
+        for (ZOP_TABLE& entry : tables) entry.name = u"DONE";
+        VEM_UC target[8] = {};
+        parameters = {{u"V", 1, type, 2 * units, target}};
+        const ITAB_H lines = want_table(u"T", type, 2 * units).ithandle;
+        const bool fits = partner.char_size == 2 && !expected.empty();
+        ASSERT_EQ(receive(partner.header() + message, piece_size),
+                  fits ? RCV_OK : RCV_BAD_PARAMETER)
+            << type << ' ' << text.size();
+        if (!fits) continue;
+        const bool is_table = ItFillU(lines) != 0;
+        EXPECT_EQ(is_table ? lines_of(lines) : Lines(2, bytes_of(TextView(target, units))),
+                  Lines(2, bytes_of(expected)));
       }
     }
   }

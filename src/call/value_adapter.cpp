@@ -1,6 +1,7 @@
 #include "call/value_adapter.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "call/partner_fault.h"
@@ -85,6 +86,7 @@ ValueAdapter::ValueAdapter(const ZopCntl& connection, const ZopValueInfo& value)
     : connection_(connection),
       type_(value.no_convert && value.type == ZOPTYPE_STRUCTURE ? u32{ZOPTYPE_BYTE} : value.type),
       capacity_(value.capacity),
+      may_be_terminated_(form_of(type_) == kFormDigits && !is_narrow(connection)),
       converts_(!value.no_convert && !arrives_in_own_form(connection)),
       needed_(value.capacity) {
   const u64 most = std::min(kMostBytesForOne * capacity_, kLongestText);
@@ -98,10 +100,15 @@ ValueAdapter::ValueAdapter(const ZopCntl& connection, const ZopValueInfo& value)
     in_place_ = false;
     needed_ = static_cast<u32>(most);
   }
+  if (may_be_terminated_) needed_ = capacity_ + kUnit;
 }
 
 bool ValueAdapter::accepts(u32 length) const {
   if (may_differ_in_length(type_)) return true;
+  if (may_be_terminated_ &&
+      (length == u64{capacity_} + kUnit || lacks_only_terminator(type_, u64{capacity_} - length))) {
+    return true;
+  }
   // Exactly as many characters or bytes.
   return u64{length} * kUnit ==
          u64{capacity_} * (is_text_type(type_) ? connection_.format.char_size : kUnit);
@@ -119,6 +126,14 @@ GetCode ValueAdapter::length_mismatch(u32 length) const {
   return ZOPGET_BAD_PARAMETER;
 }
 
+// Some partners fill up with blanks.
+bool ValueAdapter::is_terminator(const u8* unit) const {
+  u8 bytes[kUnit] = {unit[0], unit[1]};
+  convert_number_or_units(connection_.format, ZOPTYPE_WIDE_2, bytes);
+  const auto character = std::bit_cast<VEM_UC>(bytes);
+  return character == 0 || character == u' ';
+}
+
 bool ValueAdapter::fills_target() const { return !in_place_ || type_ != ZOPTYPE_WSTRING; }
 
 void ValueAdapter::fill(u8* target, u32 count) const {
@@ -128,7 +143,7 @@ void ValueAdapter::fill(u8* target, u32 count) const {
     fill_with_blanks(target, is_narrow(connection_) ? count : whole_units, capacity_);
   } else if (form == kFormBytes) {
     std::memset(target + count, 0, capacity_ - count);
-  } else if (form == kFormWideString && capacity_ - whole_units >= kUnit) {
+  } else if ((form == kFormWideString || form == kFormDigits) && capacity_ - whole_units >= kUnit) {
     std::memset(target + whole_units, 0, kUnit);
   }
 }
@@ -147,7 +162,11 @@ void ValueAdapter::drop_half_character(u8* target) const {
 }
 
 GetCode ValueAdapter::store(const u8* bytes, u32 length, u8* target, u32* received) const {
-  const u32 count = std::min(length, needed_);
+  u32 count = std::min(length, needed_);
+  if (may_be_terminated_ && count > capacity_) {
+    if (!is_terminator(bytes + capacity_)) return length_mismatch(length);
+    count = capacity_;
+  }
   *received = std::min(count, capacity_);
   if (type_ == ZOPTYPE_STRUCTURE) {
     const GetCode result =
@@ -156,6 +175,7 @@ GetCode ValueAdapter::store(const u8* bytes, u32 length, u8* target, u32* receiv
   }
   if (!in_place_) {
     const GetCode result = convert_text(connection_, bytes, count, target, capacity_, received);
+    if (may_be_terminated_ && count < capacity_) fill(target, count);
     drop_half_character(target);
     return result;
   }

@@ -21,20 +21,22 @@ class ValueAdapter {
   bool copies(u32 length) const { return length == capacity_ && !converts_; }
   // Behind so many of them, none matters. At most a few times the capacity.
   u32 needed() const { return needed_; }
-  // Whether they may lie at the target when they are stored.
-  bool in_place() const { return in_place_; }
+  // Whether so many may lie at the target when they are stored.
+  bool in_place(u32 count) const { return in_place_ && count <= capacity_; }
 
   // ZOPGET_BAD_PARAMETER, with a line in the error file, when the type allows no such length.
   GetCode check(u32 length) const;
 
   // Makes the value of one of that length, which has passed the check, from its first needed()
   // bytes. *received: how much of the target they stand for. A shorter WSTRING leaves the rest of
-  // the target as it is; all other types fill it.
+  // the target as it is; all other types fill it. ZOPGET_BAD_PARAMETER also when one character too
+  // many is a digit, and no terminator.
   GetCode store(const u8* bytes, u32 length, u8* target, u32* received) const;
   bool fills_target() const;
 
  private:
   bool accepts(u32 length) const;
+  bool is_terminator(const u8* unit) const;
   GetCode length_mismatch(u32 length) const;
   void fill(u8* target, u32 count) const;
   void drop_half_character(u8* target) const;
@@ -42,6 +44,7 @@ class ValueAdapter {
   const ZopCntl& connection_;
   const u32 type_;
   const u32 capacity_;
+  const bool may_be_terminated_;  // digits from a partner with 16-bit characters
   const bool converts_;
   bool in_place_ = true;
   u32 needed_;

@@ -31,7 +31,7 @@ class Staging {
  public:
   Staging(const ZopCntl& connection, const ValueAdapter& adapter, u8* target, u32 size)
       : data_(target) {
-    if (adapter.in_place()) return;
+    if (adapter.in_place(size)) return;
     data_ = buffer_.emplace(std::max(size, 1u)).data();
     if (reads_secret(connection)) secret_size_ = size;
   }

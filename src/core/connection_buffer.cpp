@@ -10,6 +10,7 @@
 #include "core/driver_call.h"
 #include "core/hooks.h"
 #include "core/io_trace.h"
+#include "core/last_error.h"
 #include "core/output_queue.h"
 #include "core/settings.h"
 #include "core/trace_files.h"
@@ -148,18 +149,23 @@ DriverOutcome receive_piece(ZopCntl& connection, Receive receive) {
   return outcome;
 }
 
+bool is_end(IoCode code) {
+  return code == ZOPIO_ERROR_DEALLOCATED || code == ZOPIO_ERROR_CANCELLED;
+}
+
 // A driver that fails with a message and without data has got that text from the partner.
-IoCode take_read_failure(DriverOutcome outcome) {
-  const auto is_end = [&] {
-    return outcome.recorded == ZOPIO_ERROR_DEALLOCATED || outcome.recorded == ZOPIO_ERROR_CANCELLED;
-  };
+void take_partners_message(DriverOutcome& outcome) {
   const TextView message = zop_get_message();
-  if (outcome.connection && outcome.connection->io.received == 0 && !message.empty()) {
-    zop_trace_io(outcome.connection, u"FREE-Message", message.data(),
-                 static_cast<u32>(message.size() * sizeof(VEM_UC)));
-    if (!is_end()) outcome.recorded = zop_report_io_error(ZOPIO_ERROR_MESSAGE);
-  }
-  return take_failure(outcome, is_end() || outcome.recorded == ZOPIO_ERROR_MESSAGE);
+  if (!outcome.connection || outcome.connection->io.received != 0 || message.empty()) return;
+  zop_trace_io(outcome.connection, u"FREE-Message", message.data(),
+               static_cast<u32>(message.size() * sizeof(VEM_UC)));
+  if (!is_end(outcome.recorded)) outcome.recorded = zop_report_io_error(ZOPIO_ERROR_MESSAGE);
+}
+
+IoCode take_read_failure(DriverOutcome outcome) {
+  take_partners_message(outcome);
+  const IoCode code = outcome.recorded;
+  return take_failure(outcome, is_end(code) || code == ZOPIO_ERROR_MESSAGE);
 }
 
 IoCode refill(ZopCntl& connection, const VEM_UC* operation) {
@@ -202,8 +208,11 @@ Admission connection_buffer::admit_slowly(ZopThreadGlobals* thread, ZOP_HANDLE h
     if (zop_get_usable_cntl(handle)) SetErrorState(handle, ZOPIO_ERROR_NOMEM, __LINE__);
     return {nullptr, ZOPIO_ERROR_NOMEM};
   }
-  if (const IoCode state = CheckErrorState(handle, __LINE__)) return {nullptr, state};
   ZopCntl* connection = zop_get_usable_cntl(handle);
+  if (const IoCode state = CheckErrorState(handle, __LINE__)) {
+    if (connection) zop_tell_again(*connection);
+    return {nullptr, state};
+  }
   if (!connection) return {nullptr, zop_report_bad_handle(handle)};
   zop_set_current(*thread, *connection);
   return {connection, ZOPIO_OK};
@@ -320,12 +329,14 @@ IoCode ox_zoplisten_wait(ZOP_HANDLE handle) {
   ++connection->listen_count;
   // Nobody knows whether the rest of an unfinished message will come, or a new one.
   if (std::exchange(io.within_message, false)) connection->dump_filter.lose_track();
-  const DriverOutcome outcome = receive_piece(*connection, listen);
+  DriverOutcome outcome = receive_piece(*connection, listen);
   if (!outcome.connection) return take_failure(outcome);
   if (outcome.answer < 0) return ZOPIO_NOTHING_ARRIVED;
   trace_arrival(*connection);
   connection->listen_count = 0;
-  return outcome.answer == 0 ? ZOPIO_OK : take_failure(outcome);
+  if (outcome.answer == 0) return ZOPIO_OK;
+  if (zop_awaits_reply(*connection)) take_partners_message(outcome);  // as if it had been read
+  return take_failure(outcome);
 }
 
 IoCode ox_zopasync_wait(ZOP_HANDLE handle, bool asynchronous) {

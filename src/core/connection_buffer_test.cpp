@@ -111,6 +111,7 @@ constexpr DriverFailure kFailures[] = {
     {"flush_write", ZOPIO_ERROR_BUSY, u"", ZOPIO_ERROR_BUSY, false},
     {"flush_write", ZOPIO_ERROR_DEALLOCATED, u"", ZOPIO_ERROR_DEALLOCATED, true},
     {"listen", ZOPIO_OK, u"", ZOPIO_ERROR_SYSERROR, false},
+    {"listen", ZOPIO_ERROR_SYSERROR, u"line cut", ZOPIO_ERROR_MESSAGE, false},
     {"listen", ZOPIO_ERROR_DEALLOCATED, u"", ZOPIO_ERROR_DEALLOCATED, true},
     {"read", ZOPIO_OK, u"", ZOPIO_ERROR_SYSERROR, false},
     {"read", ZOPIO_ERROR_SYSERROR, u"no such program", ZOPIO_ERROR_MESSAGE, true},
@@ -145,7 +146,15 @@ void check_failures(bool sticky) {
       transport.calls.clear();
       const IoCode ended = server ? ZOPIO_ERROR_NOHANDLE : ZOPIO_ERROR_DEALLOCATED;
       const IoCode next = sticky ? failure.answered : failure.ends ? ended : ZOPIO_OK;
+      {
+        const CurrentConnection none(0);
+        zop_note_refusal(u"refused");
+      }
       EXPECT_EQ(write(handle, {}), next);
+      if (sticky && zop_get_cntl(handle)) {
+        EXPECT_EQ(zop_get_globals()->last.io_error, failure.answered);
+        EXPECT_EQ(TextView(zop_get_message()), failure.message);
+      }
       EXPECT_EQ(ox_zopflush(handle), next);
       EXPECT_EQ(ox_zopread(handle, nullptr, 0), next);
       EXPECT_EQ(transport.calls.empty(), next != ZOPIO_OK);

@@ -1,6 +1,7 @@
 #include "core/connection_errors.h"
 
 #include "base/profile_parameters.h"
+#include "core/connection_memory.h"
 #include "core/connection_table.h"
 #include "core/last_error.h"
 #include "core/shown_texts.h"
@@ -51,6 +52,10 @@ i32 error_state_setting() {
 
 void store_error_state(ZopCntl& connection, IoCode state, u32 line) {
   connection.error_state = state;
+  const ZopThreadGlobals* const thread = zop_get_globals();
+  if (thread && thread->message[0] != 0 && thread->last.failed == ConnectionRef::of(connection)) {
+    zop_assign(connection.reason, text_of(thread->message));
+  }
   TRACE(2, u"ZOP> SetErrorState %d (line: %d)\n", state, line);
 }
 
@@ -87,8 +92,9 @@ IoCode zop_report_bad_handle(ZOP_HANDLE handle, u32 line) {
 }
 
 IoCode zop_fail(ZopCntl& connection, IoCode code, u32 line) {
+  zop_set_io_error(code, line);
   store_error_state(connection, code, line);
-  return zop_report_io_error(code, u"oxzopio", line);
+  return print(code, u"oxzopio", line);
 }
 
 void SetErrorState(ZOP_HANDLE handle, IoCode state, u32 line) {

@@ -229,6 +229,7 @@ void free_connection(ZopCntl& connection, Caller caller) {
   close_connection(connection, caller);
   if (ref.get()) call_attached(connection, connection.attached.on_free, u"onFree");
   if (!ref.get()) return;
+  zop_release(connection.reason);
   connection.attached = {};
   if (const ZOP_ON_HANDLE callback = std::exchange(connection.free_callback, nullptr)) {
     callback(ref.handle, 0, std::exchange(connection.free_argument, nullptr));

@@ -129,7 +129,9 @@ struct ConversionOptions {
 //   for whom a system   statistics: caller_client,      connect data,     ZopGetAttributesU, which
 //   calls               caller                          sign-on           else names the one above
 //   trusted logon       logon: trusted_kind and so on   sign-on           nobody yet
-//   credentials         nowhere: they are dropped       sign-on           nobody
+//   logon ticket        logon: ticket, where there is   sign-on           ZopGetTicketU
+//                       a logon handler
+//   other credentials   nowhere: they are dropped       sign-on           nobody
 //   which system or     partner; statistics:            connect data      ZopGetAttributesU
 //   program             remote_program_id, partner_ip
 //   the conversation    the driver's block              the gateway       ZopGetAttributesU
@@ -317,6 +319,7 @@ struct ZopCntl : ToldOptions {
   SharedValue<bool> follows_wish;  // traces or statistics that only the partner has asked for
   ConnectionState state;
   SharedValue<IoCode> error_state;  // once set, every further operation answers it
+  OwnedText reason;                 // the message that came with it; may be empty
   SharedValue<ThrId> owner;
   IoBuffer io;
   ZopCallStatistics statistics;

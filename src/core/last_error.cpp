@@ -185,6 +185,11 @@ bool concerns(ConnectionRef failed, ZOP_HANDLE handle, const ZopThreadGlobals& t
   return failed.handle == handle && zop_rests(handle);
 }
 
+// As opposed to a refusal.
+bool has_failure(const ZopThreadGlobals& thread) {
+  return thread.last.has_code() || (thread.last.group == 0 && thread.message[0] != 0);
+}
+
 }  // namespace
 
 const VEM_UC* zop_error_group_key(u32 group) {
@@ -254,16 +259,26 @@ bool zop_has_reason() {
                                 exception.name_length != 0 || exception.message_length != 0);
 }
 
+void zop_tell_again(const ZopCntl& connection) {
+  ZopThreadGlobals* const thread = zop_get_globals();
+  if (!thread) return;
+  if (has_failure(*thread) && thread->last.failed == ConnectionRef::of(connection)) return;
+  zop_set_current(*thread, connection);
+  zop_set_io_error(connection.error_state, __LINE__);
+  if (connection.reason.length != 0) zop_set_message_quiet(u"%s", connection.reason.data);
+}
+
 ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code) {
   ZopThreadGlobals* const thread = zop_get_globals();
   if (!thread) return code;
-  const LastError& last = thread->last;
-  const bool is_failure = last.has_code() || (last.group == 0 && thread->message[0] != 0);
-  if (is_failure && concerns(last.failed, handle, *thread)) return code;
+  if (has_failure(*thread) && concerns(thread->last.failed, handle, *thread)) return code;
 
   zop_clear_last_failure();
-  if (!zop_get_cntl(handle)) {
+  const ZopCntl* const connection = zop_get_cntl(handle);
+  if (!connection) {
     zop_note_bad_handle(handle, __LINE__);
+  } else if (code == ZOP_CLOSED && connection->error_state != ZOPIO_OK) {
+    zop_tell_again(*connection);
   } else if (code == ZOP_CLOSED) {
     zop_set_io_error(ZOPIO_ERROR_SYSERROR, __LINE__);
     zop_set_message_quiet(u"The connection has ended");

@@ -39,6 +39,10 @@ void zop_note_refusal(Format<A...> format, A... arguments) {
 // been forgotten since, as a callback of the program has asked for it or called on, does not count.
 bool zop_has_reason();
 
+// An operation on a connection that has failed before: the reason for its error state is the
+// thread's last error again, whatever the thread has done since.
+void zop_tell_again(const ZopCntl& connection);
+
 // Makes ZOP_NOT_OWNER, ZOP_INVALID_HANDLE or ZOP_CLOSED the thread's last error, or an older
 // failure would be told as its reason; but what has ended that connection stays. Answers the code.
 ZOP_RC zop_refuse(ZOP_HANDLE handle, ZOP_RC code);

@@ -26,15 +26,17 @@ inline ZopThreadGlobals* zop_get_globals() {
   return thread_block::create();
 }
 
-// Where a failure is recorded. That of another connection makes way: the record tells of one.
+// Where a failure is recorded. That of another connection makes way, and so does a mere refusal:
+// the record and the message tell of one.
 inline LastError& zop_failure_record(ZopThreadGlobals& thread) {
   LastError& last = thread.last;
   thread.has_reason = true;
-  last.group = 0;
-  if (last.failed != thread.current) {
+  if (last.failed != thread.current || last.group != 0) {
     last.failed = thread.current;
+    last.group = 0;
     last.io_error = ZOPIO_OK;
     last.get_error = ZOPGET_OK;
+    thread.message[0] = 0;
   }
   return last;
 }

@@ -144,6 +144,12 @@ constexpr bool may_differ_in_length(u32 code) {
          form == kFormStructure;
 }
 
+// Programs declare digits with a terminator or without, and a partner may do the other. What a date
+// or time lacks is a part of it.
+constexpr bool lacks_only_terminator(u32 code, u64 missing_bytes) {
+  return code == ZOPTYPE_NUM && missing_bytes == sizeof(VEM_UC);
+}
+
 // Values of these types are addresses: no partner may choose one, and none may leave the process.
 constexpr bool holds_address(u32 code) {
   const ValueForm form = form_of(code);
