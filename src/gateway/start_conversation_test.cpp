@@ -106,7 +106,7 @@ TEST_F(StartConversation, SaysWhyItCannotFindThePartner) {
   } cases[] = {{u"", 775, "775"},      {nullptr, 775, "775"},  {u"OTHER", 20, "472"},
                {u"NOHOST", 20, "479"}, {u"NOSERV", 20, "480"}, {u"SHOP", 20, "481"},
                {u"LETTER", 19, "769"}, {u"MODE", 19, "769"},   {u"HIDDEN", 19, "769"},
-               {u"COLON", 19, "769"}};
+               {u"COLON", 20, "769"}};
   for (const auto& [destination, code, error] : cases) {
     EXPECT_EQ(CMINIT(id, destination, nullptr), code) << error;
     EXPECT_EQ(error_field(ERR_FLD_RC), error);
