@@ -289,7 +289,7 @@ TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
               {"DEST=SAFE QAP_MODE=0 QAP_QOP=1", "encrypted"},
               {"DEST=SAFE QAP_MYNAME=p:other QAP_PARTNERNAME=p:other QAP_LIB=other", "encrypted"},
               {"DEST=SIGNED QAP_QOP=3", "signed"},
-              {"DEST=CLEAR QAP_QOP=3 QAP_PARTNERNAME=p:other", "SECURITY_NOT_VALID"},
+              {"DEST=CLEAR QAP_QOP=3 QAP_PARTNERNAME=p:other", "clear"},
               // With it, the string adds what the section leaves open, and a higher quality.
               {"DEST=SAFE " + protection(), "encrypted"},
               {"DEST=SAFE QAP_MODE=1 QAP_QOP=1", "encrypted"},
@@ -303,18 +303,19 @@ TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
               {"DEST=CLEAR " + protection(), "not a protected one"},
               {"DEST=INDENTED", "QAP_MODE of destination 'INDENTED' is misspelt, indented"},
               {"TYPE=2 DEST=SIDE " + logon, "QAP required"},
-              {"TYPE=2 DEST=SIDE QAP_MODE=1 " + logon, "QAP"},
-              {"TYPE=2 DEST=OLD QAP_MODE=0 " + logon, "QAP"},
+              {"TYPE=2 DEST=SIDE QAP_MODE=1 " + logon, "no parameter QAP in"},
+              {"TYPE=2 DEST=OLD QAP_MODE=0 " + logon, "offers no protection"},
               {"VEMLOGON_ID=Safe " + logon, "Missing QAP_LIB"},
               {"VEMLOGON_ID=Safe QAP_LIB=" + library + " " + logon, "offers no protection"}}) {
     SCOPED_TRACE(wish);
     const int encrypted = frames_of(kEncrypted), is_signed = frames_of(kSigned);
     const std::size_t length = sent().size();
     const std::string reason = refusal(wish);
-    if (outcome != "signed") {
-      EXPECT_EQ(sent().find("Z_ADD", length), std::string::npos);
-    }
-    EXPECT_TRUE(says(reason, outcome == "encrypted" || outcome == "signed" ? "none" : outcome));
+    const bool is_clear = outcome == "clear";  // which the server refuses
+    EXPECT_EQ(sent().find("Z_ADD", length) != std::string::npos, is_clear || outcome == "signed");
+    EXPECT_TRUE(says(reason, is_clear ? "SECURITY_NOT_VALID"
+                             : outcome == "encrypted" || outcome == "signed" ? "none"
+                                                                             : outcome));
     EXPECT_EQ(frames_of(kEncrypted) > encrypted, outcome == "encrypted");
     EXPECT_EQ(frames_of(kSigned) > is_signed, outcome == "signed");
   }

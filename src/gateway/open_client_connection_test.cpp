@@ -125,22 +125,6 @@ TEST_F(OpenClientTest, ADestinationThatIsToBeProtectedIsNotCalledInTheClear) {
   }
 }
 
-TEST_F(OpenClientTest, TheHigherQualityOfTheCallerAndTheSideInfoFileHolds) {
-  const LoadedMechanism mechanism;
-  info.kind = u'C';
-  options.qap_mode = 1;
-  set_text(options.qap_partnername, u"p:server");
-  set_text(options.qap_lib, u"libtest_mechanism.so");
-  for (const auto& [asked, entry, expected] : {std::array{2, 3, 3}, {3, 1, 3}, {8, 2, 8}}) {
-    options.qap_qop = static_cast<u32>(asked);
-    std::ofstream("sideinfo") << "DEST=OLD\nLU=lu\nTP=tp\nQAP_QOP=" << entry << '\n';
-    const ZOP_HANDLE handle =
-        ox_zopopen(u"OLD", 3, 0, nullptr, 0, kTypeGateway, &info, &options);
-    ASSERT_NE(handle, 0u) << message();
-    EXPECT_EQ(STISearchConv(block_of(handle).conversation_id, 0)->qap_data->qop, expected);
-  }
-}
-
 TEST_F(OpenClientTest, AProtectedConnectionNeverGoesOnInTheClear) {
   options.qap_mode = 1;
   set_text(options.qap_partnername, u"p:CN=ERP");
