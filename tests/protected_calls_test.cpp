@@ -313,7 +313,7 @@ TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
     const std::string reason = refusal(wish);
     const bool is_clear = outcome == "clear";  // which the server refuses
     EXPECT_EQ(sent().find("Z_ADD", length) != std::string::npos, is_clear || outcome == "signed");
-    EXPECT_TRUE(says(reason, is_clear ? "SECURITY_NOT_VALID"
+    EXPECT_TRUE(says(reason, is_clear                                        ? "SECURITY_NOT_VALID"
                              : outcome == "encrypted" || outcome == "signed" ? "none"
                                                                              : outcome));
     EXPECT_EQ(frames_of(kEncrypted) > encrypted, outcome == "encrypted");
@@ -341,8 +341,7 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
                {by_name + "-Sp:server", {{"qap_gssapi_lib", library}}, "signed"},
                {by_name + keywords, {}, "signed"},
                {by_name + "qap_mode=1", {}, "Missing -L<QAP library>"},
-               {by_name, {{"QAP_MODE", "1"}}, "Missing -L<QAP library>"},
-               {by_name + "QAP_MODE=0", {{"QAP_MODE", "1"}}, "clear"},
+               {by_name, {{"QAP_MODE", "1"}}, "clear"},
                {by_name + options + "QAP_MODE=0", {}, "signed"},
                {by_name + options + "-Q3 QAP_QOP=1", {}, "encrypted"},
                {by_name + "QAP_QOP=3 QAP_LIB=other", {}, "clear"},

@@ -21,12 +21,12 @@ extern "C" {
  *     QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_PARTNERNAME=p:orders@EXAMPLE.COM
  *     -L libgssapi_krb5.so.2 -S p:orders@EXAMPLE.COM
  *
- * A server also takes the keywords as arguments. Without QAP_MODE=1, or one of a server's -S, -Q and
- * -L, all others are ignored.
+ * A server also takes the keywords as arguments. Without QAP_MODE=1, or -S, -Q or -L of a server,
+ * the other keywords are ignored.
  *
- * A destination of vemzop.ini (DEST=, -D) is protected if its section says so, whatever stands beside
- * it. Who asks for protection there too may add names and a library that the section leaves open, and
- * a higher quality. The open or accept fails if the section gives no protection, or has another name
+ * Destinations (DEST=, -D) are protected if their section of vemzop.ini says so. Who also asks for
+ * protection beside the destination may add names and a library that the section leaves open, and a
+ * higher quality. The open or accept fails if the section gives no protection, or has another name
  * for the partner or the own side.
  *
  * Names need their "p:". With Kerberos the client needs a ticket (kinit) and the server its key

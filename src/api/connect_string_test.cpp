@@ -67,9 +67,10 @@ TEST_F(ConnectString, AWishForProtectionIsHeededOrRefused) {
 }
 
 TEST_F(ConnectString, IgnoresKeywordsThatItDoesNotKnowAndTakesValuesAsTheyStand) {
-  ASSERT_EQ(parse("app.name=Orders APP-NAME=x GR\u00D6SSE=1 OLD_QAP_MODE=1 QAP_NOTE=x QAP_MODE=\" \" "
-                  "PASSWD=lang=x"),
-            "ok");
+  ASSERT_EQ(
+      parse("app.name=Orders APP-NAME=x GR\u00D6SSE=1 OLD_QAP_MODE=1 QAP_NOTE=x QAP_MODE=\" \" "
+            "PASSWD=lang=x"),
+      "ok");
   EXPECT_EQ(params->qap_mode, 0);
   EXPECT_EQ(shown(params->passwd), "lang=x");
   EXPECT_EQ(parse("PASSWD= LANG=EN"), "Value for ID 'PASSWD' not found");

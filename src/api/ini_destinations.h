@@ -18,9 +18,9 @@ i32 zop_read_ini_destination(const VEM_UC* destination, ZopOpenInfo* info, i32* 
                              IniPurpose purpose, ZopRegistration* registration, VEMIsHandle* log,
                              ZopOpenOptions* options, const ProtectionWish& asked = {});
 
-// For a client whose destination is an entry of the side-info file: the protection that it asks for.
-// Where a section of that name and of TYPE=2 asks for protection, that holds too; nothing else of
-// the file does. False with the thread's message set.
+// For a client whose destination is an entry of the side-info file: the protection that it asks
+// for. Where a section of that name and of TYPE=2 asks for protection, that holds too; nothing else
+// of the file does. False with the thread's message set.
 bool zop_take_protection(const VEM_UC* destination, const ProtectionWish& asked,
                          ZopOpenOptions* options);
 

@@ -112,8 +112,7 @@ TEST_F(IniDestinations, WhereTheSideInfoFileNamesTheGatewayOnlyAProtectedSection
   const std::string elsewhere = "TYPE=2 DEST=D GWHOST=gw GWSERV=33" + kLogon;
   const std::string clear = "C gateway=gw service=33", names = "QAP_LIB=l|QAP_PARTNERNAME=p|";
   EXPECT_EQ(outcome(elsewhere), clear);
-  for (const auto& [lines, options, expected] :
-       std::initializer_list<std::array<std::string, 3>>{
+  for (const auto& [lines, more, expected] : std::initializer_list<std::array<std::string, 3>>{
            {"TYPE=2|QAP_MODE=1|" + names, "", clear + " qap=8 lib=l peer=p"},
            {"TYPE=2|QAP_MODE=1|" + names, "QAP_MODE=0", clear + " qap=8 lib=l peer=p"},
            {"TYPE=2|QAP_MODE=1|" + names, "QAP_MODE=1 QAP_MYNAME=i",
@@ -127,7 +126,7 @@ TEST_F(IniDestinations, WhereTheSideInfoFileNamesTheGatewayOnlyAProtectedSection
            {"TYPE=A| QAP_MODE=1", "", clear},
            {"", "", clear}}) {
     write_section(lines);
-    EXPECT_EQ(outcome(elsewhere + options), expected) << lines << " " << options;
+    EXPECT_EQ(outcome(elsewhere + more), expected) << lines << " " << more;
   }
 }
 

@@ -1,7 +1,7 @@
 // ini_lines.h
 // Reads the lines that count in an ini file of UTF-8, behind its byte order mark: not the empty
-// ones, and not those that begin with '*', '/', '#', ';' or a blank. An indented wish for protection
-// is read nevertheless.
+// ones, and not those that begin with '*', '/', '#', ';' or a blank. An indented wish for
+// protection is read nevertheless.
 #pragma once
 
 #include <cstdio>

@@ -6,7 +6,6 @@
 #include "base/protection_keywords.h"
 #include "core/gateway_services.h"
 #include "security/protection_quality.h"
-#include "text/system_names.h"
 #include "text/text_case.h"
 
 namespace {
@@ -106,8 +105,7 @@ bool take_wish(Arguments arguments, ProtectionWish* wish) {
   if (options.quality && !has_text(options.quality)) {
     return fail_with(u"Missing -Q<QAP quality of protection>");
   }
-  TextView mode = without_trailing_blanks(value_of(arguments, u"QAP_MODE="));
-  if (mode.empty() && !options.is_secure()) mode = text_or_empty(environment_text(u"QAP_MODE"));
+  const TextView mode = without_trailing_blanks(value_of(arguments, u"QAP_MODE="));
   if (!mode.empty() && mode != u"0" && mode != u"1") {
     return fail_with(u"QAP_MODE value invalid. Valid are only 1 and 0");
   }

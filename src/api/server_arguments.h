@@ -21,9 +21,8 @@ enum AcceptKind : i32 {
 // Fills the zeroed record from -a, -g, -x, -t, -S, -Q and -L.
 AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* registration);
 
-// What -S, -Q and -L ask for, arguments like "QAP_MODE=1", and the environment where these leave it
-// open. Points into them. False, with the thread's message, for an option without its value, and a
-// mode that is none.
+// What -S, -Q and -L ask for, and arguments like "QAP_MODE=1". Points into them. False, with the
+// thread's message, for an option without its value, and a mode that is none.
 bool take_wish(Arguments arguments, ProtectionWish* wish);
 
 // The value of the option at *index: the rest of that argument, or else the next one, to which

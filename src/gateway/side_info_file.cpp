@@ -325,8 +325,8 @@ CpicError read_destination(const VEM_UC* file_name, const VEM_UC* destination, G
   if (!common_table_built) {
     build_common_table();
     const CpicError error = read_entry(file_name, u"COMMON_PART", common_table, keep_open);
-    if (error != VEM_O_K && error != C_NO_SIDE_INFO_ENTRY) return error;  // the next call tries again
-    common_table_built = true;
+    common_table_built = error == VEM_O_K || error == C_NO_SIDE_INFO_ENTRY;
+    if (!common_table_built) return error;  // the next call tries again
     if (error != VEM_O_K) TRACE(2, u"%s: no COMMON_PART found\n", kCall);
   }
 

@@ -21,8 +21,8 @@ inline bool is_level(i32 qop) { return qop >= QAP_QOP_OPEN && qop <= QAP_QOP_PRI
 
 // The stronger of two requests. A number that is none wins, so that it is refused later.
 constexpr i32 stronger_qop(i32 a, i32 b) {
-  constexpr i32 kFromWeakest[] = {QAP_QOP_NONE,      QAP_QOP_OPEN,    QAP_QOP_MIN_DEFAULT,
-                                  QAP_QOP_INTEGRITY, QAP_QOP_DEFAULT, QAP_QOP_PRIVACY,
+  constexpr i32 kFromWeakest[] = {QAP_QOP_NONE,       QAP_QOP_OPEN,    QAP_QOP_MIN_DEFAULT,
+                                  QAP_QOP_INTEGRITY,  QAP_QOP_DEFAULT, QAP_QOP_PRIVACY,
                                   QAP_QOP_MAX_DEFAULT};
   return std::ranges::find(kFromWeakest, a) < std::ranges::find(kFromWeakest, b) ? b : a;
 }
