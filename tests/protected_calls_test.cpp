@@ -373,7 +373,7 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
       site.add_server([server] { return serve(server, 1); });
       const int encrypted = frames_of(kEncrypted), is_signed = frames_of(kSigned);
       const bool is_clear = outcome == "clear";
-      EXPECT_EQ(refusal(is_clear ? "" : protection() + "QAP_QOP=2"), "none");
+      EXPECT_EQ(refusal(is_clear ? "" : protection() + "QAP_QOP=1"), "none");
       EXPECT_EQ(frames_of(kEncrypted) > encrypted, outcome == "encrypted");
       EXPECT_EQ(frames_of(kSigned) > is_signed, outcome == "signed");
       site.last_server().await_end();
