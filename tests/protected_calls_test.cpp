@@ -268,8 +268,10 @@ TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
   const std::string place = "\nTYPE=R\nPROGID=ORDERS\nGWHOST=127.0.0.1\nGWSERV=" + site.port + "\n";
   std::ofstream("vemzop.ini") << "DEST=CLEAR" << place << "DEST=SAFE" << place << "QAP_MODE=1"
                               << names << "DEST=SIGNED" << place << "QAP_QOP=2\nqap_mode=1" << names
-                              << "DEST=INDENTED" << place << " QAP_MODE=1" << names << "DEST=COLON"
-                              << place << "QAP_MODE:1" << names;
+                              << "DEST=USUAL" << place << "QAP_QOP=8\nQAP_MODE=1" << names
+                              << "DEST=NAMELESS" << place << "QAP_MODE=1\nDEST=INDENTED" << place
+                              << " QAP_MODE=1" << names << "DEST=OLD" << place
+                              << "QAP_MODE=1\nTYPE=2" << names;
   std::ofstream("sideinfo") << "DEST=SIDE\nLU=x\nTP=y\nqap_mode=1\n";
   std::ofstream("vemlogon.ini") << "[Description]\nItem1=Safe\n[System]\nItem1=3\n[Origin]\n"
                                    "Item1=USEREDIT_QAP\n[QAPName]\nItem1=p:other\n"
@@ -282,28 +284,38 @@ TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
               {protection() + "QAP_QOP=10", "QAP_QOP value invalid"},
               {"QAP_MODE=1 QAP_PARTNERNAME=p:server", "Missing QAP_LIB"},
               {"DEST=SAFE", "encrypted"},
-              {"DEST=SAFE QAP_MODE=1 QAP_QOP=3", "encrypted"},
-              {"DEST=SAFE QAP_QOP=2", "signed"},
+              // Without QAP_MODE=1, what else the string says of protection does not count.
+              {"DEST=SAFE QAP_QOP=1", "encrypted"},
+              {"DEST=SAFE QAP_MODE=0 QAP_QOP=1", "encrypted"},
+              {"DEST=SAFE QAP_MYNAME=p:other QAP_PARTNERNAME=p:other QAP_LIB=other", "encrypted"},
+              {"DEST=SIGNED QAP_QOP=3", "signed"},
+              {"DEST=CLEAR QAP_QOP=3 QAP_PARTNERNAME=p:other", "clear"},
+              // With it, the string adds what the section leaves open, and a higher quality.
               {"DEST=SAFE " + protection(), "encrypted"},
+              {"DEST=SAFE QAP_MODE=1 QAP_QOP=1", "encrypted"},
+              {"DEST=USUAL QAP_MODE=1 QAP_QOP=2", "encrypted"},
               {"DEST=SIGNED QAP_MODE=1", "signed"},
-              {"DEST=SIGNED QAP_MODE=1 QAP_QOP=3", "QAP_QOP"},
-              {"DEST=SAFE QAP_MODE=1 QAP_LIB=other", "QAP_LIB"},
-              {"DEST=SAFE QAP_MODE=0", "this destination is a protected one"},
+              {"DEST=SIGNED QAP_MODE=1 QAP_QOP=1", "signed"},
+              {"DEST=SIGNED QAP_MODE=1 QAP_QOP=3", "encrypted"},
+              {"DEST=SAFE QAP_MODE=1 QAP_LIB=other", "encrypted"},
+              {"DEST=NAMELESS " + protection(), "encrypted"},
+              {"DEST=SAFE QAP_MODE=1 QAP_PARTNERNAME=p:other", "QAP_PARTNERNAME is not that"},
               {"DEST=CLEAR " + protection(), "not a protected one"},
-              {"DEST=INDENTED", "Keyword with other characters"},
-              {"DEST=COLON", "QAP_ keyword without '='"},
+              {"DEST=INDENTED", "QAP_MODE of destination 'INDENTED' is misspelt, indented"},
               {"TYPE=2 DEST=SIDE " + logon, "QAP required"},
-              {"TYPE=2 DEST=SAFE QAP_MODE=0 " + logon, "this destination is a protected one"},
+              {"TYPE=2 DEST=SIDE QAP_MODE=1 " + logon, "no parameter QAP in"},
+              {"TYPE=2 DEST=OLD QAP_MODE=0 " + logon, "offers no protection"},
               {"VEMLOGON_ID=Safe " + logon, "Missing QAP_LIB"},
               {"VEMLOGON_ID=Safe QAP_LIB=" + library + " " + logon, "offers no protection"}}) {
     SCOPED_TRACE(wish);
     const int encrypted = frames_of(kEncrypted), is_signed = frames_of(kSigned);
     const std::size_t length = sent().size();
     const std::string reason = refusal(wish);
-    if (outcome != "signed") {
-      EXPECT_EQ(sent().find("Z_ADD", length), std::string::npos);
-    }
-    EXPECT_TRUE(says(reason, outcome == "encrypted" || outcome == "signed" ? "none" : outcome));
+    const bool is_clear = outcome == "clear";  // which the server refuses
+    EXPECT_EQ(sent().find("Z_ADD", length) != std::string::npos, is_clear || outcome == "signed");
+    EXPECT_TRUE(says(reason, is_clear                                        ? "SECURITY_NOT_VALID"
+                             : outcome == "encrypted" || outcome == "signed" ? "none"
+                                                                             : outcome));
     EXPECT_EQ(frames_of(kEncrypted) > encrypted, outcome == "encrypted");
     EXPECT_EQ(frames_of(kSigned) > is_signed, outcome == "signed");
   }
@@ -330,7 +342,9 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
                {by_name + keywords, {}, "signed"},
                {by_name + "qap_mode=1", {}, "Missing -L<QAP library>"},
                {by_name, {{"QAP_MODE", "1"}}, "clear"},
-               {by_name + options + "QAP_MODE=0", {}, "QAP_MODE"},
+               {by_name + options + "QAP_MODE=0", {}, "signed"},
+               {by_name + options + "-Q3 QAP_QOP=1", {}, "encrypted"},
+               {by_name + "QAP_QOP=3 QAP_LIB=other", {}, "clear"},
                {by_name + "\u200B" + options, {}, "invisible"},
                {by_name + "\u200BQap_Mode=1", {}, "invisible"},
                {by_name + "-t\u00A0-L" + library, {}, "invisible"},
@@ -338,9 +352,14 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
                {"-DSAFE", {}, "signed"},
                {"-DSAFE", {{"QAP_MODE", "0"}}, "signed"},
                {"-DSAFE " + options + "-Q3", {}, "encrypted"},
-               {"-DSAFE -Lother", {}, "QAP_LIB"},
+               {"-DSAFE QAP_MODE=0 QAP_QOP=1 QAP_MYNAME=p:other", {}, "signed"},
+               {"-DSAFE QAP_MODE=1 QAP_QOP=1", {}, "signed"},
+               {"-DSAFE -Q1 -Lother", {}, "signed"},
+               {"-DSAFE -Sp:other", {}, "QAP_MYNAME is not that"},
                {"-DSAFE -Q", {}, "Missing -Q"},
                {"-DCLEAR", {}, "clear"},
+               {"-DCLEAR QAP_QOP=3 QAP_MYNAME=p:other", {}, "clear"},
+               {"-DCLEAR QAP_MODE=1", {}, "not a protected one"},
                {"-DCLEAR " + options, {}, "not a protected one"},
                {"-Fprofile " + options, {}, "not protected"}};
   for (const auto& [arguments, environment, outcome] : cases) {
@@ -354,7 +373,7 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
       site.add_server([server] { return serve(server, 1); });
       const int encrypted = frames_of(kEncrypted), is_signed = frames_of(kSigned);
       const bool is_clear = outcome == "clear";
-      EXPECT_EQ(refusal(is_clear ? "" : protection() + "QAP_QOP=2"), "none");
+      EXPECT_EQ(refusal(is_clear ? "" : protection() + "QAP_QOP=1"), "none");
       EXPECT_EQ(frames_of(kEncrypted) > encrypted, outcome == "encrypted");
       EXPECT_EQ(frames_of(kSigned) > is_signed, outcome == "signed");
       site.last_server().await_end();

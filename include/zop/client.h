@@ -77,14 +77,14 @@ extern "C" {
  * where NN are the server's last two digits.
  *
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE and MSSERV are
- * ignored, and PCS, ICCE and CFIT hold only where the ini file has none. Protection must be asked
- * for in that file; the string may add what it leaves open, but the open fails if the two differ.
+ * ignored, and PCS, ICCE and CFIT hold only where the ini file has none. Protection is asked for in
+ * that file.
  *
  * Takes       pairs, separated by blanks, tabs, line ends, commas or semicolons; a value that holds
- *             one of these, or begins like a pair, stands in double quotes: PASSWD="lang=x". Leave
- *             out a keyword that has no value: "PASSWD= LANG=EN" is refused. A password travels
- *             scrambled with a table of this library's own, so only its own servers can read it.
- *             Keywords may have any case, but only letters, digits and _. Further ones:
+ *             one of these stands in double quotes. Leave out a keyword that has no value:
+ *             "PASSWD= LANG=EN" is refused. A password travels scrambled with a table of this
+ *             library's own, so only its own servers can read it. Keywords may have any case.
+ *             Further ones:
  *             TRACE=1          write a trace of this connection
  *             LCHECK=0         do not try the logon now; the first call does
  *             NEWPASS=         change the password; the new one cannot begin with a blank
@@ -118,9 +118,9 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  *
  * vemzop.ini lies in the working directory, unless $ZOP_INI names another file or its directory. A
  * section goes from its DEST line to the next. Lines that begin with a blank, *, /, # or ; are
- * comments. But the open fails when a QAP_ keyword is indented or lacks its =, or a keyword has
- * other characters than letters, digits and _. None that counts may exceed 256 characters. With
- * this section, a client opens "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
+ * comments, and unknown keywords are ignored. But the open fails when a keyword of protection, such
+ * as QAP_MODE, is indented, misspelt or lacks its =. No line that counts may exceed 256 characters.
+ * With this section, a client opens "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
  *
  *     DEST=ADDER
  *     TYPE=R

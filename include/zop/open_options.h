@@ -139,8 +139,8 @@ ZOP_API ZOP_RC ZopConnArgvU(VEM_UC** argv, ZOP_OPTIONS* options, ZOP_CONNOPT_CPI
                             ZOP_CONNOPT_Y5ONLY* y5only);
 
 /* Carries out and removes two options. "-i file" puts the words of the file's first line behind
- * the program's name; a file that asks for protection (-L, -S, -Q, QAP_) in a further line counts
- * as unreadable, unless that begins with #. "-o file" writes all arguments there, a password among
+ * the program's name; a file whose further lines ask for protection (-L, -S, -Q, QAP_MODE=) counts
+ * as unreadable, and the last error says so. "-o file" writes all arguments there, a password among
  * them too.
  * Takes       the number of arguments, and the arguments with NULL behind them.
  * Answers     ZOP_OK, or ZOP_FAILURE when a file cannot be read or written.

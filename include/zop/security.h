@@ -21,11 +21,15 @@ extern "C" {
  *     QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_PARTNERNAME=p:orders@EXAMPLE.COM
  *     -L libgssapi_krb5.so.2 -S p:orders@EXAMPLE.COM
  *
- * A server also takes the keywords as arguments. Where two places ask for different protection, as
- * the string and vemzop.ini do, or -Q and QAP_QOP=, the open or accept fails.
+ * A server also takes the keywords as arguments. Without QAP_MODE=1, or -S, -Q or -L of a server,
+ * the other keywords are ignored.
  *
- * Without QAP_MODE=1 the other keywords are ignored, and the client calls in the clear. Names need
- * their "p:". With Kerberos the client needs a ticket (kinit) and the server its key
+ * Destinations (DEST=, -D) are protected if their section of vemzop.ini says so. Who also asks for
+ * protection beside the destination may add names and a library that the section leaves open, and a
+ * higher quality. The open or accept fails if the section gives no protection, or has another name
+ * for the partner or the own side.
+ *
+ * Names need their "p:". With Kerberos the client needs a ticket (kinit) and the server its key
  * ($KRB5_KTNAME). An open that succeeds may have proved nothing yet: the first call then does, or
  * answers ZOP_SYS_EXCEPTION. A partner that does not finish this handshake in the time for a
  * connect (ZopSetSystemTimeoutU, logon.h), or a later one that renews it before what they agreed on

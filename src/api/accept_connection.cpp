@@ -156,7 +156,7 @@ ZOP_HANDLE zopRegisterSharedMemory(VEM_UC** argv) {
   }
   ProtectionWish wish;
   if (!take_wish(arguments, &wish)) return 0;
-  if (asks_for_protection(wish)) {
+  if (wish.is_asked_for) {
     zop_set_message(u"Fast local calls are not protected");
     return 0;
   }

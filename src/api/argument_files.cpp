@@ -7,8 +7,10 @@
 #include <span>
 
 #include "api/protection_wish.h"
+#include "core/last_error.h"
 #include "platform/files.h"
 #include "text/c_runtime_text16.h"
+#include "text/character_classes.h"
 #include "text/formatted_text.h"
 #include "text/record_texts.h"
 #include "text/utf8_streams.h"
@@ -49,10 +51,14 @@ bool starts_word(TextView line, std::size_t at) {
   return !is_space(line[at]) && (at == 0 || is_space(line[at - 1]));
 }
 
-bool asks_for_protection(TextView line) {
-  if (line.starts_with(u'#')) return false;  // somebody has put it out of use
+// Whether it is a line of options, or begins with a keyword, that asks for protection.
+bool is_wish(TextView line) {
+  line = line.substr(0, line.find_last_not_of(u'\n') + 1);
+  line = line.substr(std::min(line.find_first_not_of(kUnseen), line.size()));
+  const bool has_options = line.starts_with(u'-');
   for (std::size_t at = 0; at < line.size(); ++at) {
-    if (starts_word(line, at) && begins_protection(line.substr(at))) return true;
+    if (starts_word(line, at) && asks_for_protection(line.substr(at))) return true;
+    if (!has_options) return false;
   }
   return false;
 }
@@ -70,8 +76,10 @@ std::unique_ptr<VEM_UC[]> read_first_line(const VEM_UC* name) {
   if (!fgetsU16(line.get(), static_cast<int>(room), file.get())) return nullptr;
   VEM_UC* const further = line.get() + room;
   while (!std::feof(file.get()) && !std::ferror(file.get())) {
-    if (fgetsU16(further, static_cast<int>(room), file.get()) && asks_for_protection(further))
+    if (fgetsU16(further, static_cast<int>(room), file.get()) && is_wish(further)) {
+      zop_note_refusal(u"'%s' asks for protection behind its first line", name);
       return nullptr;
+    }
   }
   return line;
 }

@@ -97,10 +97,12 @@ TEST_F(CommandLine, ComesFromAFileAndGoesIntoOne) {
   EXPECT_EQ(take_files("other -iout"), ZOP_OK);
   EXPECT_EQ(left(), "other one zwö three x -h host");
 
-  std::ofstream(folder.path / "in") << "\xEF\xBB\xBF"
-                                    << "whole\n# -Llib -Sp:name";
-  EXPECT_EQ(take_files("-i in"), ZOP_OK);
-  EXPECT_EQ(left(), "whole");
+  for (const std::string further :
+       {"# -Llib.so -Sp:name", "; -S name", "the -Q option", "-t -Sales", "QAP_NOTE=x"}) {
+    std::ofstream(folder.path / "in") << "\xEF\xBB\xBFwhole\n" << further;
+    EXPECT_EQ(take_files("-i in"), ZOP_OK);
+    EXPECT_EQ(left(), "whole");
+  }
   EXPECT_EQ(take_files("prog -i -t -o"), ZOP_OK);
   EXPECT_EQ(left(), "prog -t");
   EXPECT_EQ(argc, 2);
@@ -108,10 +110,16 @@ TEST_F(CommandLine, ComesFromAFileAndGoesIntoOne) {
 
 TEST_F(CommandLine, FailsWithItsFiles) {
   std::ofstream(folder.path / "empty");
-  std::ofstream(folder.path / "unheeded") << "-a id\n\xE4\n-g gw -Llib";
-  for (const char* line : {"p -i missing", "p -i empty", "p -i unheeded", "p -i .", "p -o no/such",
-                           "p x -o /dev/full"}) {
+  for (const char* line :
+       {"p -i missing", "p -i empty", "p -i .", "p -o no/such", "p x -o /dev/full"}) {
     EXPECT_EQ(take_files(line), ZOP_FAILURE) << line;
+  }
+  for (const char* further : {"-g gw -Llib.so", "-S\n", "-Q3", "-t -Sp:me", " qap_mode = 1"}) {
+    std::ofstream(folder.path / "unheeded") << "-a id\n\xE4\n" << further;
+    EXPECT_EQ(take_files("p -i unheeded"), ZOP_FAILURE) << further;
+    ZOP_ERROR_INFO_EX error;
+    ZopLastErrorExU(&error);
+    EXPECT_EQ(shown(error.message), "'unheeded' asks for protection behind its first line");
   }
 }
 

@@ -175,8 +175,8 @@ bool take_credentials(LogonData& logon, ZopConnectParams& params) {
 }  // namespace
 
 ProtectionWish zop_wish_of(const ZopConnectParams& params) {
-  return {.mode = text_within(&params.qap_mode, 1),
-          .quality = text_within(&params.qap_qop, 1),
+  return {.is_asked_for = params.qap_mode == u'1',
+          .quality = quality_in(text_within(&params.qap_qop, 1)),
           .library = params.qap_lib,
           .own_name = params.qap_myname,
           .partner_name = params.qap_partnername};
@@ -221,8 +221,7 @@ i32 zop_openex_fill_connopt(ZopConnectParams* params, ZOP_OPTIONS* options, ZOP_
   options->destination = params->dest;
   set_text(extended->xml, params->xml);
   if (is_given(params->dest)) {
-    return fill_destination(*params, *options, *cpic, error) ||
-           (options->connopt && check_protection(*params, error));
+    return fill_destination(*params, *options, *cpic, error);
   }
 
   set_text(params->dest, kUnknownDestination);

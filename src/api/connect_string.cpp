@@ -1,6 +1,8 @@
 #include "api/connect_string.h"
 
 #include "api/connect_log.h"
+#include "api/protection_wish.h"
+#include "base/protection_keywords.h"
 #include "core/connection_memory.h"
 #include "core/last_error.h"
 #include "core/settings.h"
@@ -40,8 +42,8 @@ OptionResult whole(ZopConnectParams& params, TextView value) {
 // For protection: the first unit of "01" or "ON" would count as "off", that of "03" as none.
 template <auto kField>
 OptionResult into_digit(ZopConnectParams& params, TextView value) {
-  value = without_trailing_blanks(value);
-  params.*kField = value.size() == 1 ? value[0] : kNoDigit;
+  value = without_leading_blanks(without_trailing_blanks(value));
+  params.*kField = value.empty() ? u'\0' : value.size() == 1 ? value[0] : kNoDigit;
   return kOptionRead;
 }
 
@@ -132,8 +134,7 @@ void put_key(TextView name, OptionKey& key) {
   *std::ranges::transform(name, key, toupperU16).out = 0;
 }
 
-// Whether a value has been left out: in "TRACE= QAP_MODE=1" the next pair would be lost in its
-// place.
+// In "TRACE= QAP_MODE=1" the value has been left out, and the next pair would be lost in its place.
 bool begins_pair(const VEM_UC* at) {
   const TextView name = take_until(at, kKeyEnds);
   OptionKey key;
@@ -141,14 +142,6 @@ bool begins_pair(const VEM_UC* at) {
   put_key(name, key);
   skip(at, kBlanks);
   return is_one_of(*at, u"=:") && find_keyword(key);
-}
-
-// Or "TRACE=1 QAP_MODE=1", with a blank that is none, would be one pair.
-bool hides_pair(TextView text) {
-  for (std::size_t at = 0; (at = text.find_first_of(kInvisible, at)) != text.npos;) {
-    if (begins_pair(&text[at++] + 1)) return true;
-  }
-  return false;
 }
 
 // ---- The whole string --------------------------------------------------------------------------
@@ -176,12 +169,10 @@ i32 read_pairs(const VEM_UC* cursor, ZopConnectParams& params, ZOP_ERROR_INFO_EX
   Wiped<OptionValue> value;
   OptionResult result;
   while ((result = zop_next_option(&cursor, key, *value)) == kOptionRead) {
-    if (!is_keyword(key)) {
-      return zop_refuse_open(error,
-                             u"Keyword with other characters than letters, digits and _ in "
-                             u"connect_param in ZopOpenEx");
-    }
     const Keyword* keyword = find_keyword(key);
+    if (const VEM_UC* meant = keyword ? nullptr : protection_keyword(key)) {
+      return zop_refuse_open(error, u"%s is misspelt in connect_param in ZopOpenEx", meant);
+    }
     if (keyword && !keyword->store) return 1;  // Callers rely on: no message comes with it.
     if (keyword && (result = keyword->store(params, *value)) != kOptionRead) break;
     zop_log_pair(key, *value, log);
@@ -245,21 +236,15 @@ OptionResult zop_next_option(const VEM_UC** cursor, OptionKey& key, OptionValue&
 
   skip(at, kBlanks);
   const bool quoted = *at == u'"';
-  const bool has_quoted_key = name.find_first_of(u"\"'") != name.npos;
-  if (has_quoted_key || (!quoted && begins_pair(at))) return kOptionValueMissing;
+  if (!quoted && is_one_of(at[-1], kBlanks) && begins_pair(at)) return kOptionValueMissing;
   if (quoted) ++at;
   const TextView text = take_until(at, quoted ? u"\"" : kSeparators);
   if (text.size() >= std::size(value)) return kOptionTooLong;
   if (quoted && *at == 0) return kOptionQuoteMissing;
-  if (text.empty() || (!quoted && hides_pair(text))) return kOptionValueMissing;
+  if (text.empty() || (!quoted && hides_protection(text))) return kOptionValueMissing;
   *std::ranges::copy(text, value).out = 0;
   *cursor = *at != 0 ? at + 1 : at;
   return kOptionRead;
-}
-
-bool is_keyword(TextView text) {
-  return std::ranges::all_of(
-      text, [](VEM_UC unit) { return unit == u'_' || (unit < 0x80 && isalnumU16(unit)); });
 }
 
 void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log, bool is_known) {

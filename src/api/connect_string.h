@@ -78,10 +78,6 @@ struct ZopConnectParams {
 i32 zop_openex_parse(const VEM_UC* connect_string, ZopConnectParams* params,
                      ZOP_ERROR_INFO_EX* error, VEMIsHandle* log);
 
-// Whether a keyword has only ASCII letters, digits and '_'. An invisible character before it would
-// drop a wish for protection.
-bool is_keyword(TextView text);
-
 // One pair as it stands in the log. The key is in upper case. A pair that neither connect strings
 // nor the caller know is hidden: both sides may be parts of a password.
 void zop_log_pair(const VEM_UC* key, const VEM_UC* value, VEMIsHandle* log, bool is_known = false);

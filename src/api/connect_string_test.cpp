@@ -38,8 +38,7 @@ TEST_F(ConnectString, TakesEveryWayToWriteAPair) {
 
 TEST_F(ConnectString, AWishForProtectionIsHeededOrRefused) {
   const std::string invalid = "QAP_MODE value invalid. Valid are only 1 and 0";
-  const std::string foreign =
-      "Keyword with other characters than letters, digits and _ in connect_param in ZopOpenEx";
+  const std::string misspelt = "QAP_MODE is misspelt in connect_param in ZopOpenEx";
   const auto missing = [](const std::string& key) {
     return "Value for ID '" + key + "' not found";
   };
@@ -48,22 +47,33 @@ TEST_F(ConnectString, AWishForProtectionIsHeededOrRefused) {
       {"TRACE=1\r\nqap_mode : 1 ", "ok"},
       {"PASSWD=\"LANG=E\" QAP_MODE=\"1 \"", "ok"},
       {"QAP_MODE=01", invalid},
-      {"QAP_MODE=\" 1\"", invalid},
+      {"QAP_MODE=\" 1\"", "ok"},
       {"QAP_MODE=on", invalid},
       {"TRACE= QAP_MODE=1", missing("TRACE")},
       {"TRACE qap_mode = 1", missing("TRACE")},
       {"TRACE,QAP_MODE=1", missing("TRACE")},
-      {"\"QAP_MODE\"=1", missing("*******")},
-      {"'QAP_MODE=1'", missing("*******")},
+      {"\"QAP_MODE\"=1", misspelt},
+      {"'QAP_MODE=1'", misspelt},
       {"\uFEFFQAP_MODE=1", "ok"},
-      {"TRACE=1 \uFEFFQAP_MODE=1", foreign},
-      {"TRACE=1 \u00A0QAP_MODE=1", foreign},
-      {"\u200BQAP_MODE=1", foreign},
+      {"TRACE=1 \uFEFFQAP_MODE=1", misspelt},
+      {"TRACE=1 \u00A0QAP_MODE=1", misspelt},
+      {"\u200BQAP_MODE=1", misspelt},
+      {"QAP-MODE=1", misspelt},
       {"TRACE=1\u00A0QAP_MODE=1", missing("TRACE")}};
   for (const auto& [text, result] : cases) {
     EXPECT_EQ(parse(text), result) << text;
     EXPECT_EQ(params->qap_mode == u'1', result == "ok") << text;
   }
+}
+
+TEST_F(ConnectString, IgnoresKeywordsThatItDoesNotKnowAndTakesValuesAsTheyStand) {
+  ASSERT_EQ(
+      parse("app.name=Orders APP-NAME=x GR\u00D6SSE=1 OLD_QAP_MODE=1 QAP_NOTE=x QAP_MODE=\" \" "
+            "PASSWD=lang=x"),
+      "ok");
+  EXPECT_EQ(params->qap_mode, 0);
+  EXPECT_EQ(shown(params->passwd), "lang=x");
+  EXPECT_EQ(parse("PASSWD= LANG=EN"), "Value for ID 'PASSWD' not found");
 }
 
 TEST_F(ConnectString, RefusesNamesThatWouldLeadElsewhereWhenCut) {

@@ -1,6 +1,7 @@
 #include "api/ini_destinations.h"
 
 #include <cerrno>
+#include <span>
 
 #include "api/connect_log.h"
 #include "api/connect_string.h"
@@ -33,15 +34,28 @@ struct Section {
   const VEM_UC* name;
   Value type, progid, gwhost, gwserv, ashost, sysnr, y5name, mshost, group, tphost, tpname;
   Value trace, oxil_debug, use_dirodi, grt_data, pcs, icce, cfit;
-  Value qap_mode = {.text = u"0"}, qap_qop, qap_myname, qap_partnername, qap_lib;
+  Value qap_mode, qap_qop, qap_myname, qap_partnername, qap_lib;
+
+  // What cannot be heeded as it stands.
+  const VEM_UC* cut = nullptr;       // a key whose value has more than a line's length
+  const VEM_UC* misspelt = nullptr;  // a keyword of protection
+
+  // Callers rely on: also by an empty value.
+  bool is_protected() const { return qap_mode && TextView(qap_mode.text) != u"0"; }
 };
 
-constexpr struct Key {
+struct Key {
   TextView name;
   Value Section::*value;
   const VEM_UC* when_missing = nullptr;
-} kKeys[] = {
+};
+constexpr Key kKeys[] = {
     {u"TYPE", &Section::type},
+    {u"QAP_MODE", &Section::qap_mode},
+    {u"QAP_QOP", &Section::qap_qop},
+    {u"QAP_MYNAME", &Section::qap_myname},
+    {u"QAP_PARTNERNAME", &Section::qap_partnername},
+    {u"QAP_LIB", &Section::qap_lib},
     {u"PROGID", &Section::progid},
     {u"GWHOST", &Section::gwhost, u"VEM gateway host name 'GWHOST=' not found"},
     {u"GWSERV", &Section::gwserv, u"VEM Gateway service 'GWSERV=' not found"},
@@ -55,16 +69,12 @@ constexpr struct Key {
     {u"ZOP_TRACE", &Section::trace},
     {u"OXIL_DEBUG", &Section::oxil_debug},
     {u"USE_DIRODI", &Section::use_dirodi},
-    {u"QAP_MODE", &Section::qap_mode},
-    {u"QAP_QOP", &Section::qap_qop},
-    {u"QAP_MYNAME", &Section::qap_myname},
-    {u"QAP_PARTNERNAME", &Section::qap_partnername},
-    {u"QAP_LIB", &Section::qap_lib},
     {u"GRT_DATA", &Section::grt_data},
     {u"PCS", &Section::pcs},
     {u"ICCE", &Section::icce},
     {u"CFIT", &Section::cfit},
 };
+constexpr std::span<const Key> kAllKeys = kKeys, kKeysOfProtection = kAllKeys.first(6);
 
 bool require(const Section& section, std::initializer_list<Value Section::*> values) {
   for (const auto value : values) {
@@ -75,16 +85,6 @@ bool require(const Section& section, std::initializer_list<Value Section::*> val
 }
 
 // ---- Reading a section -------------------------------------------------------------------------
-bool open_file(IniLines& lines, const VEM_UC* name, bool is_named) {
-  if (lines.open(name, is_named)) return true;
-  if (is_named && errno == EISDIR) {
-    VEM_UC path[4200];  // of the longest directory that a system opens, too
-    snprintfTruncU16(path, std::size(path), u"%s/%s", name, kFileName);
-    return lines.open(path);
-  }
-  return false;
-}
-
 constexpr TextView kBlanks = u" \t";
 
 void cut_trailing_blanks(VEM_UC* text) { text[TextView(text).find_last_not_of(kBlanks) + 1] = 0; }
@@ -121,67 +121,84 @@ void store(Section& section, const Key& key, const VEM_UC* text) {
   if (text[0] != u' ') zop_ini_copy_trimmed(value.text, text, IniLines::kLongestLine);
 }
 
-bool cannot_read(const VEM_UC* file) { return fail_with(u"Read ZOP_INI-file '%s' failed", file); }
-
-// Fails when the file ends before any line, or cannot be read on: what is lost there might be the
-// line that asks for protection.
-bool read_values(IniLines& lines, const VEM_UC* file, Section& section, VEMIsHandle* log) {
+// Up to the next section or the end. False when this comes before any line.
+bool read_values(IniLines& lines, std::span<const Key> keys, Section& section, VEMIsHandle* log) {
   bool any = false;
   for (VEM_UC* line; (line = lines.next()); any = true) {
-    const VEM_UC* value = split_off_value(line);
+    const VEM_UC* const meant = protection_in_line(line);
+    const VEM_UC* const value = split_off_value(line);
     if (starts_section(line, value)) return true;
-    if (value && !is_keyword(line)) {
-      return fail_with(u"Keyword with other characters than letters, digits and _ in '%s'", file);
-    }
+    const auto key = std::ranges::find(keys, TextView(line), &Key::name);
+    const bool is_known = value && key != keys.end();
     if (value) {
-      const Key* key = std::ranges::find(kKeys, TextView(line), &Key::name);
-      const bool is_known = key != std::end(kKeys);
       zop_log_pair(line, value, log, is_known);
-      if (is_known && lines.is_cut()) return refuse_long_name(key->name);
-      if (is_known) store(section, *key, value);
-    } else if (names_protection(line)) {
-      return fail_with(u"QAP_ keyword without '=' in '%s'", file);
     } else {
       zop_log_write(u"...", log, u" ");  // perhaps a password whose '=' is missing
     }
+    if (is_known) {
+      store(section, *key, value);
+      if (lines.is_cut()) section.cut = key->name.data();
+    } else if (meant) {
+      section.misspelt = meant;
+    }
   }
-  return (any && !lines.failed()) || cannot_read(file);
+  return any;
 }
 
-bool is_protected(const Section& section) { return section.qap_mode.text == TextView(u"1"); }
-
-bool check_mode(const Section& section) {
-  return is_protected(section) || section.qap_mode.text == TextView(u"0") ||
-         fail_with(u"QAP_MODE value invalid. Valid are only 1 and 0");
+bool check_lines(const Section& section) {
+  if (section.cut) return refuse_long_name(section.cut);
+  return !section.misspelt ||
+         fail_with(u"%s of destination '%s' is misspelt, indented or lacks its '='",
+                   section.misspelt, section.name);
 }
 
-// One that may be missing, or be no file for this program, is then left as it is.
-bool read_section(Section& section, VEMIsHandle* log, bool may_be_missing = false) {
-  const VEM_UC* configured = zop_getenv(u"ZOP_INI");
+// What the environment names may be the file or its directory.
+bool open_file(IniLines& lines, const VEM_UC* configured) {
+  if (!configured) return lines.open(kFileName, false);
+  if (lines.open(configured)) return true;
+  if (errno != EISDIR) return false;
+  VEM_UC path[4200];  // of the longest directory that a system opens, too
+  snprintfTruncU16(path, std::size(path), u"%s/%s", configured, kFileName);
+  return lines.open(path);
+}
+
+bool refuse_file(const VEM_UC* configured) {
+  const bool is_foreign = !configured && errno == EPERM;
+  return fail_with(
+      u"Open file '%s' failed: '%s'", configured ? configured : kFileName,
+      is_foreign ? u"It belongs to another user; ZOP_INI may name it" : strerrorU(errno));
+}
+
+bool read_section(Section& section, VEMIsHandle* log) {
+  const VEM_UC* const configured = zop_getenv(u"ZOP_INI");
   if (configured) zop_log_write(u" Read environment variable ZOP_INI", log, u"\n");
-  const VEM_UC* file = configured ? configured : kFileName;
+  const VEM_UC* const file = configured ? configured : kFileName;
   IniLines lines;
-  if (!open_file(lines, file, configured != nullptr)) {
-    const bool is_foreign = !configured && errno == EPERM;
-    return (may_be_missing && !is_shortage(errno)) ||
-           fail_with(u"Open file '%s' failed: '%s'", file,
-                     is_foreign ? u"It belongs to another user" : strerrorU(errno));
-  }
+  if (!open_file(lines, configured)) return refuse_file(configured);
   if (!find_section(lines, section.name)) {
-    if (lines.failed()) return cannot_read(file);
-    return may_be_missing || fail_with(u"Destination '%s' not found in '%s'", section.name, file);
+    return fail_with(u"Destination '%s' not found in '%s'", section.name, file);
   }
   zop_log_write(u" Got following contents from vemzop.ini:", log, u"\n   DEST=");
   zop_log_write(section.name, log, u" ");
-  if (!read_values(lines, file, section, log)) return false;
+  if (!read_values(lines, kAllKeys, section, log)) {
+    return fail_with(u"Read ZOP_INI-file '%s' failed", file);
+  }
   zop_log_write(u"\n", log, nullptr);
-  return check_mode(section);
+  return check_lines(section);
 }
 
 // ---- What a section means ----------------------------------------------------------------------
 ProtectionWish wish_of(const Section& section) {
-  return {section.qap_mode.text, section.qap_qop.text, section.qap_lib.text,
+  return {section.is_protected(), quality_in(section.qap_qop.text), section.qap_lib.text,
           section.qap_myname.text, section.qap_partnername.text};
+}
+
+// With what is asked for beside the section.
+template <class Record>
+bool take_wishes(const Section& section, const ProtectionWish& asked, const MissingNames& missing,
+                 Record& record) {
+  ProtectionWish wish = wish_of(section);
+  return add_wish(wish, asked) && take_protection(wish, missing, record);
 }
 
 constexpr MissingNames kForServer = {u"QAP library 'QAP_LIB=' not found"};
@@ -214,7 +231,7 @@ bool take_application_server(Section& section, ZopOpenInfo& info, ZopOpenOptions
   if (!require(section, {&Section::ashost, &Section::sysnr})) return false;
   const i32 number = system_number_in(section.sysnr.text);
   if (!take_system_number(number, info.system_number)) return false;
-  const GatewayServiceName service(number, is_protected(section));
+  const GatewayServiceName service(number, section.is_protected());
   set_text(options.host, section.ashost.text);
   set_text(options.gateway_host, section.gwhost.or_else(section.ashost.text));
   return take_padded_name(info.gateway_service, section.gwserv.or_else(service.text), u"GWSERV");
@@ -282,7 +299,7 @@ bool take_conversion(const Section& section, ZopOpenInfo& info) {
 
 bool take_client(Section& section, const DestinationType& type, ZopOpenInfo& info, i32* use_gui,
                  ZopOpenOptions& options, const ProtectionWish& asked) {
-  if (!take_protection(asked, wish_of(section), kForClient, options)) return false;
+  if (!take_wishes(section, asked, kForClient, options)) return false;
   if (!type.take(section, info, options)) return false;
   info.kind = type.kind;
   if (type.kind == u'I') {
@@ -302,7 +319,7 @@ bool take_registration(Section& section, ZopOpenInfo& info, ZopRegistration& reg
   if (section.type.letter() != u'R') {
     return fail_with(u"Register Mode: destination '%s' must have type 'R'", section.name);
   }
-  if (!take_protection(asked, wish_of(section), kForServer, registration) ||
+  if (!take_wishes(section, asked, kForServer, registration) ||
       !take_gateway(section, info, registration)) {
     return false;
   }
@@ -336,7 +353,15 @@ i32 zop_read_ini_destination(const VEM_UC* destination, ZopOpenInfo* info, i32* 
 bool zop_take_protection(const VEM_UC* destination, const ProtectionWish& asked,
                          ZopOpenOptions* options) {
   Section section = {.name = destination};
-  if (!read_section(section, nullptr, true)) return false;
-  return is_protected(section) ? take_protection(asked, wish_of(section), kForClient, *options)
-                               : take_protection(asked, {}, {}, *options);
+  const VEM_UC* const configured = zop_getenv(u"ZOP_INI");
+  IniLines lines;
+  if (open_file(lines, configured)) {
+    if (find_section(lines, destination)) read_values(lines, kKeysOfProtection, section, nullptr);
+  } else if (!is_no_file(errno)) {
+    return refuse_file(configured);
+  }
+  const bool counts = section.type.letter() == u'2';
+  if (counts && !check_lines(section)) return false;
+  return counts && section.is_protected() ? take_wishes(section, asked, kForClient, *options)
+                                          : take_protection(asked, {}, *options);
 }

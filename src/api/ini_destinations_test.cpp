@@ -77,43 +77,57 @@ TEST_F(IniDestinations, SayWhatIsWrong) {
               "Max. length for ID/Value exceeded 'GWHOST...'"},
              {kServer + "PCS=4",
               "PCS value in vemzop.ini invalid. PCS should only have value 1 or 2"},
-             {kServer + "PASSWD hush=",
-              "Keyword with other characters than letters, digits and _ in '" +
-                  folder.path.string() + "'"},
              {kServer + "ICCE=2", "ICCE value invalid. Valid are only 1 and 0"},
-             {kServer + "GROUP=\xE4|QAP_MODE=1",
-              "Read ZOP_INI-file '" + folder.path.string() + "' failed"}}) {
+             {kServer + "GROUP=\xE4|QAP_MODE=1", "QAP library 'QAP_LIB=' not found"}}) {
     EXPECT_EQ(read(lines), expected) << lines;
   }
   EXPECT_EQ(transport.count("open"), 0u);
 }
 
-TEST_F(IniDestinations, AWishForProtectionIsHeededOrRefused) {
-  const std::string names = "QAP_LIB=l|QAP_PARTNERNAME=p|";
-  for (const std::string mode : {"QAP_MODE= 1", "QAP_MODE = 1", "qap_mode=1\t"}) {
-    EXPECT_EQ(read(kServer + names + mode),
-              "I host=app number=05 gateway=app service=vemgw05s qap=8 lib=l peer=p");
+TEST_F(IniDestinations, AWishForProtectionIsHeededOrRefusedAndNothingElseTakenForOne) {
+  const std::string names = kServer + "QAP_LIB=l|QAP_PARTNERNAME=p|";
+  const std::string clear = "I host=app number=05 gateway=app service=vemgw05";
+  for (const std::string line :
+       {"QAP_MODE= 1", "QAP_MODE = 1", "qap_mode=1\t", "QAP_MODE=01", "QAP_MODE=y", "QAP_MODE="}) {
+    EXPECT_EQ(read(names + line), clear + "s qap=8 lib=l peer=p") << line;
   }
-  for (const std::string before : {" ", "\t", "\u00A0", "\u200B", "\uFEFF", " \u00A0"}) {
-    EXPECT_TRUE(read(kServer + names + before + "QAP_MODE=1").starts_with("Keyword with other"));
+  for (const std::string line :
+       {" QAP_MODE=1", "\t qap_mode = 1 ; on", "\u00A0QAP_MODE=1", "\u200BQAP_MODE=1", "QAP-MODE=1",
+        "QAP_MODE 1", "QAP_MODE:1", "  QAP_MODE : 1 "}) {
+    EXPECT_EQ(read(names + line),
+              "QAP_MODE of destination 'D' is misspelt, indented or lacks its '='")
+        << line;
   }
-  for (const std::string mode : {"01", "y", "2", "", " "}) {
-    EXPECT_EQ(read(kServer + names + "QAP_MODE=" + mode),
-              "QAP_MODE value invalid. Valid are only 1 and 0");
+  for (const std::string line :
+       {"QAP_MODE=0", "QAP_MODE= ", "OLD_QAP_MODE=1", "QAP_NOTE=x", "QAP_ settings: see handbook",
+        "  QAP_MODE needs a ticket", "  # QAP_MODE=1", "app.name=Orders", "GR\u00D6SSE=1",
+        "GR\xD6SSE=1", "Owner of this entry = Miller", "-- old: GWHOST=y"}) {
+    EXPECT_EQ(read(names + line), clear) << line;
   }
-  EXPECT_EQ(read(kServer + names + "QAP_MODE=1|QAP_QOP=03"),
+  EXPECT_EQ(read(names + "QAP_MODE=1|QAP_QOP=03"),
             "QAP_QOP value invalid. Valid are only single digits");
 }
 
-TEST_F(IniDestinations, AWishForProtectionHoldsWhereTheGatewayComesFromElsewhere) {
+TEST_F(IniDestinations, WhereTheSideInfoFileNamesTheGatewayOnlyAProtectedSectionCounts) {
   const std::string elsewhere = "TYPE=2 DEST=D GWHOST=gw GWSERV=33" + kLogon;
-  EXPECT_EQ(outcome(elsewhere), "C gateway=gw service=33");
-  write_section("QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p");
-  EXPECT_EQ(outcome(elsewhere), "C gateway=gw service=33 qap=8 lib=l peer=p");
-  EXPECT_EQ(outcome(elsewhere + "QAP_MODE=0"),
-            "QAP_MODE=0 not available: this destination is a protected one");
-  write_section("QAP_MODE=1");
-  EXPECT_EQ(outcome(elsewhere), "QAP library 'QAP_LIB=' not found");
+  const std::string clear = "C gateway=gw service=33", names = "QAP_LIB=l|QAP_PARTNERNAME=p|";
+  EXPECT_EQ(outcome(elsewhere), clear);
+  for (const auto& [lines, more, expected] : std::initializer_list<std::array<std::string, 3>>{
+           {"TYPE=2|QAP_MODE=1|" + names, "", clear + " qap=8 lib=l peer=p"},
+           {"TYPE=2|QAP_MODE=1|" + names, "QAP_MODE=0", clear + " qap=8 lib=l peer=p"},
+           {"TYPE=2|QAP_MODE=1|" + names, "QAP_MODE=1 QAP_MYNAME=i",
+            clear + " qap=8 lib=l me=i peer=p"},
+           {"TYPE=2|QAP_MODE=1", "", "QAP library 'QAP_LIB=' not found"},
+           {"TYPE=2| QAP_MODE=1|", "",
+            "QAP_MODE of destination 'D' is misspelt, indented or lacks its '='"},
+           {"TYPE=2|PCS=7|GWHOST=" + std::string(300, 'h'), "", clear},
+           {"TYPE=2", "QAP_MODE=1 QAP_LIB=l QAP_PARTNERNAME=o", clear + " qap=8 lib=l peer=o"},
+           {"TYPE=A|QAP_MODE=1|" + names, "", clear},
+           {"TYPE=A| QAP_MODE=1", "", clear},
+           {"", "", clear}}) {
+    write_section(lines);
+    EXPECT_EQ(outcome(elsewhere + more), expected) << lines << " " << more;
+  }
 }
 
 TEST_F(IniDestinations, ReadLinesWhole) {
@@ -161,7 +175,8 @@ TEST_F(IniDestinations, WithoutTheVariableTheFileLiesInTheWorkingDirectory) {
   ASSERT_EQ(chown("vemzop.ini", kStranger, kStranger), 0);
   ASSERT_EQ(chmod(".", 0777), 0);
   EXPECT_EQ(outcome("DEST=D" + kLogon),
-            "Open file 'vemzop.ini' failed: 'It belongs to another user'");
+            "Open file 'vemzop.ini' failed: 'It belongs to another user; ZOP_INI may name it'");
+  EXPECT_EQ(outcome("TYPE=2 DEST=D GWHOST=gw GWSERV=33" + kLogon), "C gateway=gw service=33");
 }
 
 TEST_F(IniDestinations, CarryOptionsAndLogNoSecret) {

@@ -11,7 +11,7 @@ namespace {
 bool begins_comment(const VEM_UC* line) {
   const bool is_indented = *line == u' ' || *line == u'\t';
   return TextView(u"*/#;").find(*line) != TextView::npos ||
-         (is_indented && !names_protection(line));
+         (is_indented && !protection_in_line(line));
 }
 
 // Whether there was more than blanks.
@@ -32,19 +32,10 @@ bool IniLines::open(const VEM_UC* path, bool is_named) {
 }
 
 VEM_UC* IniLines::next() {
-  std::FILE* const file = file_.get();
-  for (;;) {
-    line_[0] = 0;
-    const bool is_read = fgetsU16(line_, std::size(line_), file) != nullptr;
-    if (is_read) {
-      is_cut_ = !text_of(line_).ends_with(u'\n') && skip_rest_of_line(file);
-      line_[text_of(line_).find_last_not_of(u"\r\n") + 1] = 0;
-      if (line_[0] != 0 && !begins_comment(line_)) return line_;
-    } else if (begins_comment(line_) && !std::ferror(file)) {
-      skip_rest_of_line(file);  // a comment may be in any encoding
-    } else {
-      failed_ = line_[0] != 0 || !std::feof(file);
-      return nullptr;
-    }
+  while (read_line_of_settings(line_, kLongestLine + 1, file_.get())) {
+    is_cut_ = !text_of(line_).ends_with(u'\n') && skip_rest_of_line(file_.get());
+    line_[text_of(line_).find_last_not_of(u"\r\n") + 1] = 0;
+    if (line_[0] != 0 && !begins_comment(line_)) return line_;
   }
+  return nullptr;
 }

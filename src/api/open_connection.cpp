@@ -129,8 +129,8 @@ void take_conversion(const ZopConnectParams& params, Request& request) {
   set_padded(request.info.replacement, params.cfit);
 }
 
-// What the record of a mode asks for, whose quality is a number.
-ProtectionWish wish_of(const ZOP_OPTIONS& options, VEM_UC (&quality)[12]) {
+// What the record of a mode asks for.
+ProtectionWish wish_of(const ZOP_OPTIONS& options) {
   const ZOP_EXT_DATA* extended = nullptr;
   if (options.connopt && options.mode == ZOP_MODE_VERSION_3) {
     extended = static_cast<const ZOP_CONNOPT_VERSION_3*>(options.connopt)->ext_data;
@@ -138,9 +138,8 @@ ProtectionWish wish_of(const ZOP_OPTIONS& options, VEM_UC (&quality)[12]) {
     extended = static_cast<const ZOP_CONNOPT_CPIC_EXT*>(options.connopt)->ext_data;
   }
   if (!extended || extended->qap_mode != 1) return {};
-  sprintfU16(quality, u"%d", extended->qap_qop);
-  return {u"1", quality, text_or_empty(extended->qap_lib), text_or_empty(extended->qap_myname),
-          text_or_empty(extended->qap_partnername)};
+  return {true, extended->qap_qop, text_or_empty(extended->qap_lib),
+          text_or_empty(extended->qap_myname), text_or_empty(extended->qap_partnername)};
 }
 
 bool take_fast_local(const ZopConnectParams& params, Request& request) {
@@ -175,10 +174,10 @@ bool take_mode(const ZOP_OPTIONS& options, const ZopConnectParams* params,
                const ProtectionWish& asked, Request& request) {
   const TextView destination = text_or_empty(options.destination);
   set_text(request.destination, destination.empty() ? kUnknownDestination : destination);
-  const bool names_partner =
+  const bool has_entry =
       options.mode == ZOP_MODE_CPIC && text_of(request.destination) != kUnknownDestination;
-  if (!(names_partner ? zop_take_protection(options.destination, asked, &request.texts)
-                      : take_protection(asked, {}, {}, request.texts))) {
+  if (!(has_entry ? zop_take_protection(options.destination, asked, &request.texts)
+                  : take_protection(asked, {}, request.texts))) {
     return false;
   }
   ZopOpenInfo* const info = &request.info;
@@ -210,8 +209,7 @@ bool take_options(const ZOP_OPTIONS& options, const ZopConnectParams* params, VE
   request.info.partner_char_size = u'1';
   if (params) take_conversion(*params, request);
   if (params && params->type == u'F') return take_fast_local(*params, request);
-  VEM_UC quality[12];
-  const ProtectionWish asked = params ? zop_wish_of(*params) : wish_of(options, quality);
+  const ProtectionWish asked = params ? zop_wish_of(*params) : wish_of(options);
   return from_ini_file ? take_ini_destination(options.destination, params, log, asked, request)
                        : take_mode(options, params, asked, request);
 }

@@ -46,11 +46,11 @@ TEST_F(OpenConnection, FromSingleArguments) {
 }
 
 TEST_F(OpenConnection, ANameForTracesLeadsToNoSection) {
-  write_file("vemzop.ini", "DEST=D\nMY-NOTE=x\nQAP_MODE=1\n");
+  write_file("vemzop.ini", "DEST=D\nTYPE=2\nQAP_MODE=1\n");
   EXPECT_EQ(outcome_of(open_v3(0)), "I host=app number=05 gateway=app service=vemgw05");
   ZOP_CONNOPT_CPIC gateway = {u"gw", u"33"};
   const ZOP_OPTIONS given = {u"D", ZOP_MODE_CPIC, &gateway};
-  EXPECT_TRUE(outcome_of(ZopOpenU(&given)).starts_with("Keyword with other characters"));
+  EXPECT_EQ(outcome_of(ZopOpenU(&given)), "QAP library 'QAP_LIB=' not found");
 }
 
 TEST_F(OpenConnection, CutsTextsOfAnyLengthButNoNames) {

@@ -32,8 +32,12 @@ bool names_service(const ZopConnectParams* params) {
 
 bool take_logon_group(const ZOP_CONNOPT_VERSION_3& system, const ZopConnectParams* params,
                       ZopOpenInfo& info, ZopOpenOptions& texts) {
-  if (params) set_text(texts.message_server_service, params->msserv);
-  return take_padded_name(info.system_name, text_or_empty(system.lb_system_name), u"Y5NAME") &&
+  TextView name = text_or_empty(system.lb_system_name);
+  if (params && params->msserv[0] != 0) {
+    set_text(texts.message_server_service, params->msserv);
+    name = name.substr(0, std::size(info.system_name));  // it finds no service now
+  }
+  return take_padded_name(info.system_name, name, u"Y5NAME") &&
          take_padded_name(info.group, system.lb_group ? system.lb_group : kPublicGroup, u"GROUP") &&
          take_name(texts.host, text_or_empty(system.lb_host), u"MSHOST");
 }

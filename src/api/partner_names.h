@@ -43,8 +43,3 @@ inline bool take_system_number(i32 number, VEM_UC (&field)[2]) {
   field[1] = static_cast<VEM_UC>(u'0' + number % 10);
   return true;
 }
-
-// The quality of protection; an empty text asks for the usual one. The first digit of "03" or "10"
-// would be a weaker one.
-constexpr VEM_UC kWrongQuality[] = u"QAP_QOP value invalid. Valid are only single digits";
-inline i32 quality_in(TextView text) { return text.empty() ? 0 : short_number_in(text, 1); }

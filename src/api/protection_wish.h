@@ -1,16 +1,16 @@
 // protection_wish.h
-// Who asks for a protected connection, and for which. Connect strings, ini files, arguments and
-// records only fill in wishes; one function puts them together, completes and checks them, for
-// clients and servers.
+// Who asks for a protected connection, and for which. Connect strings, sections of vemzop.ini,
+// options records and the arguments of registered servers fill in wishes, and these functions put
+// them together, complete and check them. Started servers and side-info entries have rules of their
+// own, in gateway/protected_conversation.cpp and gateway/partner_lookup.cpp.
 #pragma once
 
 #include "api/partner_names.h"
 
-// As it is written there. Empty texts leave it open.
 struct ProtectionWish {
-  TextView mode;  // "1" protected, "0" in the clear
-  TextView quality;
-  TextView library;
+  bool is_asked_for = false;  // or the rest means nothing
+  i32 quality = 0;            // a QapQop, or any number that somebody has written; 0 leaves it open
+  TextView library;           // empty texts leave it open, too
   TextView own_name;
   TextView partner_name;
 };
@@ -21,29 +21,31 @@ struct MissingNames {
   const VEM_UC* partner_name;
 };
 
-// Adds what another place says. False, with the thread's message, when the two contradict each
-// other about a connection that is to be protected.
-bool add_wish(ProtectionWish& wish, const ProtectionWish& other);
+// An empty text leaves it open. The first digit of "03" or "10" would be a weaker one: -1.
+i32 quality_in(TextView text);
+
+// Adds what is asked for beside a destination to what its section says: names and a library that
+// this leaves open, and a higher quality. False, with the thread's message, when the section gives
+// no protection, or names somebody else.
+bool add_wish(ProtectionWish& section, const ProtectionWish& asked);
 
 // Fills in what the environment and the library have for it. False, with the thread's message, when
 // it cannot be heeded as it stands.
 bool complete_wish(ProtectionWish& wish, const MissingNames& missing);
 
-inline bool asks_for_protection(const ProtectionWish& wish) { return wish.mode == u"1"; }
+// Whether an argument asks for protection, as "QAP_MODE=1" or one of -S, -Q and -L does, alone or
+// with a value of theirs. Others, such as -Sales, belong to the program.
+bool asks_for_protection(TextView argument);
+// Whether something that nobody sees joins such a one to the text, or stands before it.
+bool hides_protection(TextView text);
 
-// Whether an argument begins with a keyword of protection or with -S, -Q or -L, and whether what
-// nobody sees would hide it.
-bool begins_protection(TextView argument);
-bool hides_protection(TextView argument);
-
-// Both, into the zeroed record of an open or a registration.
+// Into the zeroed record of an open or a registration.
 template <class Record>
-bool take_protection(ProtectionWish wish, const ProtectionWish& other, const MissingNames& missing,
-                     Record& record) {
-  if (!add_wish(wish, other) || !complete_wish(wish, missing)) return false;
-  if (!asks_for_protection(wish)) return true;
+bool take_protection(ProtectionWish wish, const MissingNames& missing, Record& record) {
+  if (!complete_wish(wish, missing)) return false;
+  if (!wish.is_asked_for) return true;
   record.qap_mode = 1;
-  record.qap_qop = static_cast<u32>(quality_in(wish.quality));
+  record.qap_qop = static_cast<u32>(wish.quality);
   set_text(record.qap_lib, wish.library);
   set_text(record.qap_myname, wish.own_name);
   if constexpr (requires { record.qap_partnername; }) {

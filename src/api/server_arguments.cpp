@@ -5,6 +5,7 @@
 #include "api/partner_names.h"
 #include "base/protection_keywords.h"
 #include "core/gateway_services.h"
+#include "security/protection_quality.h"
 #include "text/text_case.h"
 
 namespace {
@@ -86,7 +87,7 @@ AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* reg
   if (!options.any() && arguments.size() > 1) return kStartedByGateway;
   ProtectionWish wish;
   if (!take_wish(arguments, &wish) ||
-      !take_protection(wish, {}, {u"Missing -L<QAP library>"}, *registration)) {
+      !take_protection(wish, {u"Missing -L<QAP library>"}, *registration)) {
     return kWrongOption;
   }
   if (const VEM_UC* missing = first_missing(options)) {
@@ -104,14 +105,19 @@ bool take_wish(Arguments arguments, ProtectionWish* wish) {
   if (options.quality && !has_text(options.quality)) {
     return fail_with(u"Missing -Q<QAP quality of protection>");
   }
-  *wish = {.mode = options.is_secure() ? u"1" : u"",
-           .quality = text_of_option(options.quality),
-           .library = text_of_option(options.library),
-           .own_name = text_of_option(options.own_name)};
-  return add_wish(*wish, {.mode = value_of(arguments, u"QAP_MODE="),
-                          .quality = value_of(arguments, u"QAP_QOP="),
-                          .library = value_of(arguments, u"QAP_LIB="),
-                          .own_name = value_of(arguments, u"QAP_MYNAME=")});
+  const TextView mode = without_trailing_blanks(value_of(arguments, u"QAP_MODE="));
+  if (!mode.empty() && mode != u"0" && mode != u"1") {
+    return fail_with(u"QAP_MODE value invalid. Valid are only 1 and 0");
+  }
+  const auto value = [&](const Option& option, TextView keyword) {
+    return has_text(option) ? *option : value_of(arguments, keyword);
+  };
+  *wish = {.is_asked_for = options.is_secure() || mode == u"1",
+           .quality = stronger_qop(quality_in(text_of_option(options.quality)),
+                                   quality_in(value_of(arguments, u"QAP_QOP="))),
+           .library = value(options.library, u"QAP_LIB="),
+           .own_name = value(options.own_name, u"QAP_MYNAME=")};
+  return true;
 }
 
 const VEM_UC* take_option_value(Arguments arguments, std::size_t* index) {
@@ -127,7 +133,7 @@ OwnArguments OwnArguments::for_gateway(Arguments arguments) {
   for (const VEM_UC* argument : arguments.subspan(1)) {
     if (argument[0] == u'-') continue;
     std::u16string& text = own.texts_.emplace_back(argument);
-    if (names_protection(argument)) strnuprU16(text.data(), text.find(u'='));
+    if (protection_in_line(argument)) strnuprU16(text.data(), text.find(u'='));
     turn_service_into_port(text.data() + (text.starts_with(kKeyword) ? kKeyword.size() : 0));
   }
   return own;

@@ -22,7 +22,7 @@ enum AcceptKind : i32 {
 AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* registration);
 
 // What -S, -Q and -L ask for, and arguments like "QAP_MODE=1". Points into them. False, with the
-// thread's message, when they contradict each other.
+// thread's message, for an option without its value, and a mode that is none.
 bool take_wish(Arguments arguments, ProtectionWish* wish);
 
 // The value of the option at *index: the rest of that argument, or else the next one, to which

@@ -5,6 +5,7 @@
 #include "gateway/cpic_failures.h"
 #include "gateway/protected_conversation.h"
 #include "gateway/side_info_file.h"
+#include "security/protection_quality.h"
 
 namespace cpic {
 namespace {
@@ -42,7 +43,7 @@ struct Number {
 // Answers a CpicError. *wants_protection: the entry does, and the caller is settled on none.
 u32 read_entry(Partner* partner, bool* wants_protection) {
   CpicQapData& qap = partner->qap;
-  u8 unheeded_mode = kQapModeOff;
+  u8 unheeded_mode = kQapModeOff, quality = QAP_QOP_NONE;
   const bool settled = partner->qap_is_settled;
   VEM_UC protocol[2] = {partner->gateway.protocol != u' ' ? partner->gateway.protocol : u'\0'};
   Number numbers[] = {
@@ -68,13 +69,14 @@ u32 read_entry(Partner* partner, bool* wants_protection) {
       text_row(u"QAP_LIB", qap.lib, settled),
       settled ? digit_row(u"QAP_MODE", &unheeded_mode, false)
               : digit_row(u"QAP_MODE", &qap.mode, qap.mode != kQapModeNotSet),
-      digit_row(u"QAP_QOP", &qap.qop, settled || qap.qop != 0),
+      digit_row(u"QAP_QOP", &quality, settled),
       digit_row(u"QAP_ROLE", &qap.role, settled || partner->has_qap_role),
       {},
   };
   u32 error = 0;
   ReadSideInfo(nullptr, partner->destination, table, 0, &error);
   *wants_protection = unheeded_mode != kQapModeOff;
+  qap.qop = static_cast<u8>(stronger_qop(qap.qop, quality));
   if (protocol[0] != 0) partner->gateway.protocol = protocol[0];
   for (std::size_t i = 0; i < std::size(numbers); ++i) {
     if (!numbers[i].is_given && table[i].assigned != 0) *numbers[i].target = numbers[i].value;
@@ -106,7 +108,8 @@ u32 read_side_info(Partner* partner) {
   constexpr u32 kFailed = CM_PRODUCT_SPECIFIC_ERROR;
   bool wants_protection;
   if (const u32 error = read_entry(partner, &wants_protection)) {
-    if (error == C_NO_MEM || !knows_gateway(*partner)) {
+    const bool is_missing = error == C_NO_SIDE_INFO || error == C_NO_SIDE_INFO_ENTRY;
+    if (!is_missing || !knows_gateway(*partner)) {
       ErrTrace(DpTrcHandle);
       return kFailed;
     }

@@ -95,6 +95,12 @@ u32 set_quality(QAP_HDL* session, i32 min, i32 use) {
   return check_secure_call(kInit, u"QapSetQOP", QapSetQOP(session, min, QAP_QOP_MAX_DEFAULT, use));
 }
 
+u32 nobody_to_prove() {
+  cpic::fail<C_NO_QAP_NAME_ARG>(CM_PRODUCT_SPECIFIC_ERROR);
+  ErrReplace(ERR_FLD_DETAIL, u"QAP_PARTNERNAME");
+  return CM_PRODUCT_SPECIFIC_ERROR;
+}
+
 u32 give_role(QAP_HDL* session, const CpicQapData& own, u8 role) {
   constexpr u32 kMutualAuthentication = 1;
   if (own.myname[0] != 0) {
@@ -102,6 +108,7 @@ u32 give_role(QAP_HDL* session, const CpicQapData& own, u8 role) {
     if (code != QAP_OK) return check_secure_call(kInit, u"QapSetIdentity", code);
   }
   if (role == kQapInitiator) {
+    if (own.partnername[0] == 0) return nobody_to_prove();
     const i32 code = QapSessionInitiatorU(session, kMutualAuthentication, 0, own.partnername);
     if (code != QAP_OK) return check_secure_call(kInit, u"QapSessionInitiator", code);
     return own.qop != 0 ? set_quality(session, own.qop, own.qop) : CM_OK;

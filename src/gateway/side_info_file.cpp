@@ -45,38 +45,23 @@ u16string_view without_trailing_space(u16string_view text) {
   return text.substr(0, text.find_last_not_of(u" \t\n") + 1);
 }
 
-// A line that is no UTF-8 ends at its first wrong byte, with a replacement character. Taken for the
-// file's end it would hide the keys behind it, such as a wish for protection.
-bool read_line(std::FILE* file, VEM_UC (&text)[kMaxLine + 1]) {
-  text[0] = 0;
-  if (fgetsU16(text, std::size(text), file) != nullptr) return true;
-  if (std::feof(file) || std::ferror(file)) return false;
-  copy_text(text + strlenU16(text), u"\uFFFD");
-  std::fseek(file, -1, SEEK_CUR);  // the wrong byte may have been the line's end
-  for (int byte = 0; byte != '\n' && byte != EOF;) byte = std::getc(file);
-  return true;
-}
-
 struct Line {
-  // Goes on to the file's next line that has a key; false at its end.
+  // Goes on to the file's next line that has a key, or means one of protection; false at its end.
   bool read(std::FILE* file) {
-    VEM_UC text[kMaxLine + 1];
-    while (read_line(file, text)) {
-      if (GwISideInfoSplit(key, value, text) != 0) {
-        if (names_protection(key)) struprU16(key);  // such a wish must count
-        return true;
-      }
-      if (names_protection(text)) {  // without its '=': a mode that nobody can heed
-        copy_text(key, u"QAP_MODE");
-        copy_text(value, u"?");
-        return true;
-      }
+    VEM_UC text[kMaxLine + 2];
+    while (read_line_of_settings(text, kMaxLine + 1, file)) {
+      meant = protection_in_line(text);
+      if (GwISideInfoSplit(key, value, text) == 0) key[0] = 0;
+      if (meant != nullptr) struprU16(key);
+      if (meant != nullptr || key[0] != 0) return true;
     }
     return false;
   }
+  bool is_misspelt() const { return meant != nullptr && key != u16string_view(meant); }
 
-  VEM_UC key[kMaxLine + 1];
-  VEM_UC value[kMaxLine + 1];
+  VEM_UC key[kMaxLine + 2];
+  VEM_UC value[kMaxLine + 2];
+  const VEM_UC* meant = nullptr;
 };
 
 // A value for the trace, without passwords.
@@ -173,6 +158,7 @@ u32 digit_in(u16string_view value) {
 
 void assign(GW_SI_PARAM* row, const VEM_UC* value) {
   if (row->assigned != 0 || !has_known_type(*row)) return;
+  if (row->type == GW_SI_DIGIT && value[0] == 0) return;  // as if the line were not there
   const bool is_number = row->type == GW_SI_U16 || row->type == GW_SI_U32;
   if (row->type == GW_SI_TEXT) {
     store_text(row, value);
@@ -271,7 +257,9 @@ CpicError open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
   copy_text(open_file_name, u16string_view(name).substr(0, std::size(open_file_name) - 1));
   open_file = open_settingsU(name, is_named);
   if (open_file == nullptr) {
-    const CpicError error = is_shortage(errno) ? C_NO_MEM : C_NO_SIDE_INFO;
+    const CpicError error = is_no_file(errno)    ? C_NO_SIDE_INFO
+                            : is_shortage(errno) ? C_NO_MEM
+                                                 : INVALID_ENVIRONMENT;
     const bool is_foreign = !is_named && errno == EPERM;
     ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s%s", error, nullptr,
               u"fopen", errno, open_file_name,
@@ -305,13 +293,22 @@ bool find_entry(const VEM_UC* wanted) REQUIRES(side_info_lock) {
   return false;
 }
 
-// Answers 0, C_NO_SIDE_INFO or C_NO_MEM (both recorded), or C_NO_SIDE_INFO_ENTRY.
+CpicError refuse_misspelt(const VEM_UC* keyword, const VEM_UC* entry) {
+  ErrSet(kComponent, 1, kTraceModule, __LINE__,
+         u"%s in sideinfo entry %s is misspelt or lacks its '='", C_ILLEGAL_PARAMETER2, nullptr,
+         keyword, entry);
+  return C_ILLEGAL_PARAMETER2;
+}
+
+// Answers 0, C_NO_SIDE_INFO_ENTRY, or an error that is recorded.
 CpicError read_entry(const VEM_UC* file_name, const VEM_UC* wanted, GW_SI_PARAM* table,
                      bool keep_open) REQUIRES(side_info_lock) {
   if (const CpicError error = open_side_info(file_name)) return error;
-  const bool found = find_entry(wanted);
-  for (Line line; found && line.read(open_file) && line.key != kEntryKey;) {
-    if (GW_SI_PARAM* const row = find_row(table, line.key)) {
+  CpicError error = find_entry(wanted) ? VEM_O_K : C_NO_SIDE_INFO_ENTRY;
+  for (Line line; error == VEM_O_K && line.read(open_file) && line.key != kEntryKey;) {
+    if (line.is_misspelt()) {
+      error = refuse_misspelt(line.meant, wanted);
+    } else if (GW_SI_PARAM* const row = find_row(table, line.key)) {
       assign(row, line.value);
     } else {
       TRACE(3, u"%s: unknown parameter %s=%s ignored\n", kCall, line.key,
@@ -319,7 +316,7 @@ CpicError read_entry(const VEM_UC* file_name, const VEM_UC* wanted, GW_SI_PARAM*
     }
   }
   leave_side_info(keep_open);
-  return found ? VEM_O_K : C_NO_SIDE_INFO_ENTRY;
+  return error;
 }
 
 CpicError read_destination(const VEM_UC* file_name, const VEM_UC* destination, GW_SI_PARAM* table,
@@ -328,17 +325,14 @@ CpicError read_destination(const VEM_UC* file_name, const VEM_UC* destination, G
   if (!common_table_built) {
     build_common_table();
     const CpicError error = read_entry(file_name, u"COMMON_PART", common_table, keep_open);
-    if (error == C_NO_SIDE_INFO || error == C_NO_MEM) return error;  // the next call tries again
-    common_table_built = true;
+    common_table_built = error == VEM_O_K || error == C_NO_SIDE_INFO_ENTRY;
+    if (!common_table_built) return error;  // the next call tries again
     if (error != VEM_O_K) TRACE(2, u"%s: no COMMON_PART found\n", kCall);
   }
 
-  // No entry has a longer name, and that of the first 8 characters leads elsewhere.
-  VEM_UC wanted[65];
-  wordcpyU16(wanted, destination, std::size(wanted) - 1);
-  const CpicError error = u16string_view(wanted).size() > kMaxDestination
-                              ? C_NO_SIDE_INFO_ENTRY
-                              : read_entry(file_name, wanted, table, keep_open);
+  VEM_UC wanted[kMaxDestination + 1];
+  wordcpyU16(wanted, destination, kMaxDestination);
+  const CpicError error = read_entry(file_name, wanted, table, keep_open);
   if (error == C_NO_SIDE_INFO_ENTRY) {
     ErrSet(kComponent, 1, kTraceModule, __LINE__, u"no sideinfo entry %-8s found", error, nullptr,
            wanted);

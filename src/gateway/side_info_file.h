@@ -32,9 +32,10 @@ struct GW_SI_PARAM {
 };
 
 // Fills the table from the destination's entry. Without a name the file is that of SIDE_INFO, or
-// "sideinfo"; while one is kept open the name is not looked at. Answers 0, 24 without a
-// destination, 20 without the file or the entry; *error is then a CpicError, and recorded for the
-// thread: C_NO_MEM if only the process was short of memory or descriptors.
+// "sideinfo"; while one is kept open the name is not looked at. Only the first 8 characters of the
+// destination count. Answers 0, 24 without a destination, or 20; *error is then a CpicError, and
+// recorded for the thread. C_NO_SIDE_INFO and C_NO_SIDE_INFO_ENTRY say that there is no file or
+// entry. Any other may hide one that asks for protection.
 u32 ReadSideInfo(const VEM_UC* file_name, const VEM_UC* destination, GW_SI_PARAM* table,
                  u8 keep_open, u32* error);
 

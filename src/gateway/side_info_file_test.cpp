@@ -80,10 +80,10 @@ TEST_F(SideInfoFile, SaysWhatIsMissing) {
   EXPECT_EQ(wanted.read(u"HIDDEN"), 20u);
   EXPECT_EQ(wanted.error, 472u);
   EXPECT_EQ(ErrGetFld(ERR_FLD_ERROR), u"no sideinfo entry HIDDEN   found"s);
-  std::ofstream(path) << "DEST=PRODUCTI\nLU=test\n";
-  EXPECT_EQ(wanted.read(u"PRODUCTI"), 0u);
-  EXPECT_EQ(wanted.read(u"PRODUCTION"), 20u);
-  EXPECT_EQ(ErrGetFld(ERR_FLD_ERROR), u"no sideinfo entry PRODUCTION found"s);
+  std::ofstream(path) << "DEST=PRODUCTI\nLU=test\nQAP_QOP=\n";
+  EXPECT_EQ(wanted.read(u"PRODUCTION"), 0u);
+  EXPECT_EQ(wanted.table[4].assigned, 0);
+  EXPECT_EQ(wanted.read(u"PRODUCED"), 20u);
   EXPECT_EQ(wanted.read(u"ONE", std::u16string(400, u'n').c_str()), 20u);
   EXPECT_EQ(wanted.error, 451u);
   EXPECT_EQ(ErrGetFld(ERR_FLD_RC), u"451"s);

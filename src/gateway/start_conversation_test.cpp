@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "gateway/open_send_receive.h"
+#include "gateway/partner_lookup.h"
 #include "gateway/test_conversation.h"
 #include "platform/failing_allocations.h"
 #include "platform/test_folder.h"
@@ -106,7 +107,7 @@ TEST_F(StartConversation, SaysWhyItCannotFindThePartner) {
   } cases[] = {{u"", 775, "775"},      {nullptr, 775, "775"},  {u"OTHER", 20, "472"},
                {u"NOHOST", 20, "479"}, {u"NOSERV", 20, "480"}, {u"SHOP", 20, "481"},
                {u"LETTER", 19, "769"}, {u"MODE", 19, "769"},   {u"HIDDEN", 19, "769"},
-               {u"COLON", 19, "769"}};
+               {u"COLON", 20, "769"}};
   for (const auto& [destination, code, error] : cases) {
     EXPECT_EQ(CMINIT(id, destination, nullptr), code) << error;
     EXPECT_EQ(error_field(ERR_FLD_RC), error);
@@ -117,6 +118,29 @@ TEST_F(StartConversation, SaysWhyItCannotFindThePartner) {
       VEM_CMINIT2(id, u"", u"", u"", std::u16string(2049, u'h').c_str(), u"", u' ', 0, nullptr),
       CM_PARAMETER_ERROR);
   EXPECT_EQ(cpic::conversations_in_use(), 0);
+}
+
+TEST_F(StartConversation, TheHigherQualityOfTheCallerAndTheSideInfoFileHolds) {
+  for (const auto& [asked, entry, expected] : {std::array{2, 3, 3}, {3, 1, 3}, {8, 2, 8}}) {
+    write_side_info("PROTOCOL=R\nQAP_QOP=" + std::to_string(entry) + "\n");
+    cpic::Partner partner;
+    partner.destination = u"SHOP";
+    partner.qap = {.mode = kQapModeOn, .qop = static_cast<u8>(asked)};
+    EXPECT_EQ(cpic::read_side_info(&partner), CM_OK);
+    EXPECT_EQ(partner.qap.qop, expected);
+  }
+}
+
+TEST_F(StartConversation, AFileThatCannotBeReadMayHideAWishForProtection) {
+  const auto open_with_gateway = [&] {
+    return VEM_STINIT3(id, u"SAFE", nullptr, nullptr, u"127.0.0.1", port.c_str(), u'C', 0, nullptr,
+                       nullptr);
+  };
+  serve({answer_with(0)});
+  EXPECT_EQ(open_with_gateway(), CM_OK);  // there is none
+  std::filesystem::create_symlink("sides", folder.path / "sides");
+  EXPECT_EQ(open_with_gateway(), CM_PRODUCT_SPECIFIC_ERROR);
+  EXPECT_EQ(error_field(ERR_FLD_ERROR), "failed to open file " + (folder.path / "sides").native());
 }
 
 TEST_F(StartConversation, ForWantOfDescriptorsNoWishForProtectionIsLost) {

@@ -28,6 +28,13 @@ constexpr bool is_shortage(i32 error) {
   return error == ENOMEM || error == EMFILE || error == ENFILE;
 }
 
+// Whether there is no file of that name for this program: none at all, a folder, or one that a
+// stranger has put where everybody may write. Any other failure to open may hide what a file says.
+constexpr bool is_no_file(i32 error) {
+  return error == ENOENT || error == ENOTDIR || error == RT_ENAMETOOLONG || error == EISDIR ||
+         error == EPERM;
+}
+
 // Numbers of operating-system calls.
 enum SystemError : i32 {
   SYS_FILE_NOT_FOUND = 2,

@@ -12,6 +12,7 @@
 #include "platform/lock.h"
 #include "security/gss_interface.h"
 #include "security/gss_objects.h"
+#include "security/protection_quality.h"
 
 // ---- Results: their texts stand in security_errors.cpp -----------------------------------------
 enum QapCode : i32 {
@@ -64,19 +65,6 @@ enum QapCode : i32 {
 };
 
 // ---- Quality of protection (QOP) ---------------------------------------------------------------
-enum QapQop : i32 {
-  QAP_QOP_NONE = 0,
-  QAP_QOP_OPEN = 1,       // the partner is authenticated, the data travels as it is
-  QAP_QOP_INTEGRITY = 2,  // signed
-  QAP_QOP_PRIVACY = 3,    // encrypted
-  // Only as requests:
-  QAP_QOP_MIN_DEFAULT = 7,
-  QAP_QOP_DEFAULT = 8,
-  QAP_QOP_MAX_DEFAULT = 9,
-};
-
-inline bool is_level(i32 qop) { return qop >= QAP_QOP_OPEN && qop <= QAP_QOP_PRIVACY; }
-
 struct QapQopLimits {
   i32 min = QAP_QOP_NONE;
   i32 max = QAP_QOP_NONE;

@@ -95,6 +95,17 @@ VEM_UC* fgetsU16(VEM_UC* buffer, int n, std::FILE* stream) {
   return read.last == kUtf8Invalid || std::ferror(stream) ? nullptr : buffer;
 }
 
+bool read_line_of_settings(VEM_UC* buffer, int n, std::FILE* stream) {
+  buffer[0] = 0;
+  if (fgetsU16(buffer, n, stream) != nullptr) return true;
+  if (std::ferror(stream) || (std::feof(stream) && buffer[0] == 0)) return false;
+  constexpr std::u16string_view kEnd(u"\uFFFD\n\0", 3);
+  kEnd.copy(buffer + std::u16string_view(buffer).size(), kEnd.size());
+  std::fseek(stream, -1, SEEK_CUR);  // the wrong byte may have been the line's end
+  for (int byte = 0; byte != '\n' && byte != EOF;) byte = std::getc(stream);
+  return true;
+}
+
 VEM_UC* gets_sU16(VEM_UC* buffer, std::size_t n) {
   if (n == 0) return nullptr;
   ReadUnits read = read_units(buffer, n - 1, stdin, true, kGets);

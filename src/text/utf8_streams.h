@@ -15,6 +15,10 @@ inline int getcU16(std::FILE* stream) { return fgetcU16(stream); }
 // A line of at most n - 1 units with its newline (CR LF counts as one). Null when there is none, or
 // for invalid input.
 VEM_UC* fgetsU16(VEM_UC* buffer, int n, std::FILE* stream);
+// The same for settings that people write: a line that is no UTF-8 ends at its first wrong byte,
+// with U+FFFD and a newline. Taken for the file's end it would hide the lines behind it. The buffer
+// has room for n + 1 units.
+bool read_line_of_settings(VEM_UC* buffer, int n, std::FILE* stream);
 
 // A line of standard input without its newline, at most n - 1 units or bytes; the rest stays. When
 // there is none the buffer becomes empty and the answer null.

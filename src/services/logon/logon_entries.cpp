@@ -83,15 +83,15 @@ constexpr Origin kOrigins[] = {
     {u"USEREDIT_QAP", u'0', u'1'},
 };
 
-// False for one that is not known and may stand for protection. Callers rely on: any other counts
-// as an application server's.
+// False for one that is not known and stands for protection. Callers rely on: any other counts as
+// an application server's.
 bool take_origin(Item& item, ZopLogonEntry& entry) {
   std::u16string name(item.text(u"Origin"));
   const auto origin = std::ranges::find_if(
       kOrigins, [&](const Origin& known) { return strcasecmpU16(known.name, name.c_str()) == 0; });
   if (origin == std::end(kOrigins)) {
     struprU16(name.data());
-    return name.find(u"QAP") == name.npos && item.text(u"QAPName").empty();
+    return name.find(u"QAP") == name.npos;
   }
   entry.server_selection = origin->server_selection;
   entry.qap_mode = origin->qap_mode;

@@ -289,7 +289,7 @@ TEST_F(LogonEntries, LeadAnOpenToItsPartner) {
   ASSERT_NE(open("VEMLOGON_ID=Old DEST=D USER=me PASSWD=x LCHECK=0"), 0u) << shown(error.message);
   EXPECT_EQ(partner(), "C gateway=gw service=vemgw11");
   EXPECT_EQ(outcome("VEMLOGON_ID=\"Old and protected\" DEST=D GWHOST=gw USER=me PASSWD=x"),
-            "Missing QAP_LIB=... in connect_param in ZopOpenEx");
+            "C gateway=gw service=vemgw00 qap=8");
 }
 
 TEST_F(LogonEntries, ComeFromTheNearestFile) {

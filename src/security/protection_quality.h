@@ -1,0 +1,28 @@
+// protection_quality.h
+// How well a protected conversation guards its data: the quality of protection (QOP).
+#pragma once
+
+#include <algorithm>
+
+#include "platform/types.h"
+
+enum QapQop : i32 {
+  QAP_QOP_NONE = 0,
+  QAP_QOP_OPEN = 1,       // the partner is authenticated, the data travels as it is
+  QAP_QOP_INTEGRITY = 2,  // signed
+  QAP_QOP_PRIVACY = 3,    // encrypted
+  // Only as requests:
+  QAP_QOP_MIN_DEFAULT = 7,
+  QAP_QOP_DEFAULT = 8,
+  QAP_QOP_MAX_DEFAULT = 9,
+};
+
+inline bool is_level(i32 qop) { return qop >= QAP_QOP_OPEN && qop <= QAP_QOP_PRIVACY; }
+
+// The stronger of two requests. A number that is none wins, so that it is refused later.
+constexpr i32 stronger_qop(i32 a, i32 b) {
+  constexpr i32 kFromWeakest[] = {QAP_QOP_NONE,       QAP_QOP_OPEN,    QAP_QOP_MIN_DEFAULT,
+                                  QAP_QOP_INTEGRITY,  QAP_QOP_DEFAULT, QAP_QOP_PRIVACY,
+                                  QAP_QOP_MAX_DEFAULT};
+  return std::ranges::find(kFromWeakest, a) < std::ranges::find(kFromWeakest, b) ? b : a;
+}
