@@ -21,28 +21,16 @@ void change_call(ZOP_HANDLE handle, bool unread) {
   registry->call_unread = unread;
   const LockGuard guard(lock);
   ++registry->served_call;
-  // Its function may have changed what this side's calls have sent.
-  for (const u32 id : registry->sent) {
-    if (const DeltaObject* object = registry->find(id)) watch(*object->head);
-  }
-}
-
-// The connection if it is a client's whose tables have copies.
-ZopCntl* client_connection(ZOP_HANDLE handle) {
-  ZopCntl* connection = active_connection(handle);
-  return connection && zop_stx_is_calling(*connection) ? connection : nullptr;
+  look_at_sent_again(*registry);
 }
 
 }  // namespace
 
 void delta_call_begins(ZOP_HANDLE handle) {
-  ZopCntl* connection = client_connection(handle);
-  if (!connection) return;
+  const ZopCntl* connection = active_connection(handle);
+  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  if (!registry || !zop_stx_is_calling(*connection)) return;
   const LockGuard guard(lock);
-  DeltaRegistry* registry = connection->delta.registry;
-  if (registry && registry->caller != 0) return;
-  connection->delta.calling_thread = this_thread();
-  if (!registry) return;
   // A partner that was taken for one of one byte a character may have turned out to have two. Its
   // copies then lack the fields and the characters that only this side knows.
   const u32 char_size = connection->format.char_size;
@@ -50,28 +38,8 @@ void delta_call_begins(ZOP_HANDLE handle) {
   for (auto& [id, object] : registry->objects) give_up({registry, id, &object});
 }
 
-void delta_call_arrived(ZOP_HANDLE handle) {
-  change_call(handle, true);
-  ZopCntl* connection = client_connection(handle);
-  if (!connection) return;
-  const LockGuard guard(lock);
-  DeltaRegistry* registry = make_registry(*connection);
-  if (registry) registry->caller = connection->delta.calling_thread;
-}
-
-void delta_call_answered(ZOP_HANDLE handle) {
-  change_call(handle, false);
-  const ZopCntl* connection = client_connection(handle);
-  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
-  if (!registry) return;
-  const LockGuard guard(lock);
-  const u32 caller = registry->caller;
-  if (connection->calls.owed <= 1) registry->caller = 0;
-  if (caller == 0) return;
-  for (auto& [id, object] : registry->objects) {
-    if (std::exchange(object.is_lent, false)) claim(*object.head, caller);
-  }
-}
+void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle, true); }
+void delta_call_answered(ZOP_HANDLE handle) { change_call(handle, false); }
 
 void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name) {
   if (id == 0) return;

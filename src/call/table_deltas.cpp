@@ -6,6 +6,7 @@
 #include "call/delta_registry.h"
 #include "call/structure_types.h"
 #include "core/trace_files.h"
+#include "platform/notices.h"
 #include "tables/attempt.h"
 #include "tables/raise.h"
 #include "tables/table_operations.h"
@@ -54,7 +55,7 @@ bool wants_changes(const DeltaObject& object) {
 void log_change(Registration at, const DeltaLogEntry& change) REQUIRES(lock) {
   DeltaObject& object = *at.object;
   if (!wants_changes(object)) return;
-  if (at.registry->connection.delta.receiving_thread == this_thread()) {
+  if (at.registry->connection.delta.receiving_thread == platform::thread_mark()) {
     // Both sides have changed it, and what has been logged here no longer fits the lines.
     if (object.changed && !object.confirmation_requested) log_rebuild(at);
     return;
@@ -109,13 +110,14 @@ u32 ox_regtable(DELTA_HEAD* head, ZOP_HANDLE handle, const DELTA_INFO* info, boo
 
   const LockGuard guard(lock);
   take_info(*head, info);
-  claim(*head);
+  set_owner(*head);
   const Registration known = find_in_chain(*head, handle);
   // An earlier call that awaits its reply goes on with the partner's present copy.
   const u32 sent_in = known ? known.object->sent_in : 0;
   const bool is_free = sent_in == 0 || sent_in == connection->calls.awaited;
   if (known && known.object->is_shared() && is_free && !known.object->aside) {
     if (is_new) *is_new = false;
+    known.object->named_in = known.registry->messages + 1;
     return known.id;
   }
   DeltaRegistry* registry = make_registry(*connection);
@@ -134,15 +136,21 @@ bool delta_is_shared(ZOP_HANDLE handle, const TABH* table) {
 
 i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 info) {
   const bool is_change = !is_notice(operation) && operation != kDeltaPop;
-  if (operation == kDeltaDiscard) prepare_deletion(*registration);
-  if (is_change) prepare_change(*registration);
-  if (operation == kLinesChangeSoon) return 0;
-  const std::atomic_ref quiet_thread(registration->quiet_thread);
-  const u32 thread = this_thread();
+  const bool is_first_word = operation >= kLinesChangeSoon;
   // Filling a table takes the lock only until the table is due to go whole.
-  if (is_change && quiet_thread.load(std::memory_order_relaxed) == thread) return 0;
-
+  if (is_change && is_own(*registration) &&
+      calm_of(*registration) >= (is_first_word ? kPreparations : kChanges)) {
+    return 0;
+  }
+  platform::announce_thread();  // it may do nothing but change a table
   const LockGuard guard(lock);
+  if (operation == kTableUsed) {
+    set_owner(*registration, nullptr);
+  } else if (is_first_word || operation == kDeltaUpdate) {
+    prepare_change(*registration, operation == kLinesGoSoon);
+  }
+  if (is_first_word) return 0;
+
   if (operation == kDeltaConfirm || operation == kDeltaReject) {
     if (const Registration at = first_of(*registration)) {
       append_to_log(*at.registry, {at.id, operation, line, info});
@@ -159,7 +167,9 @@ i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 inf
       log_event(at, operation);
     }
   }
-  quiet_thread.store(is_change && !wanted ? thread : 0, std::memory_order_relaxed);
+  if (is_change && !wanted && calm_of(*registration) == kPreparations) {
+    set_calm(*registration, kChanges);
+  }
   return 0;
 }
 
@@ -169,12 +179,9 @@ bool delta_set_enabled(ZOP_HANDLE handle, bool suspend) {
   ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection) return false;
   DeltaHead& delta = connection->delta;
-  const bool before = delta.receiving_thread != 0;
-  delta.receiving_thread = suspend ? this_thread() : 0;
-  if (DeltaRegistry* registry = delta.registry) {
-    if (suspend) registry->call_unread = false;
-    let_go(*registry);
-  }
+  const bool before = delta.receiving_thread != nullptr;
+  delta.receiving_thread = suspend ? platform::thread_mark() : nullptr;
+  if (suspend && delta.registry) delta.registry->call_unread = false;
   return before && !delta.off;
 }
 
@@ -199,7 +206,7 @@ void delta_detach_head(ZOP_HANDLE handle) {
 void delta_log_reset(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection || !connection->delta.registry) return;
-  connection->delta.receiving_thread = 0;
+  connection->delta.receiving_thread = nullptr;
   const LockGuard guard(lock);
   DeltaRegistry& registry = *connection->delta.registry;
   for (const DeltaLogEntry& entry : registry.log) {

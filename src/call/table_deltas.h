@@ -27,6 +27,7 @@
 #include <optional>
 
 #include "call/delta_records.h"
+#include "call/owned_table.h"
 #include "core/control_block.h"
 
 inline TABH* table_of(const DELTA_HEAD* head) {
@@ -65,6 +66,8 @@ inline void delta_hand_on(const TABH* table) {
 void delta_call_begins(ZOP_HANDLE handle);
 // The call that is being written has the object's table as a parameter.
 void delta_note_sent(ZOP_HANDLE handle, u32 id);
+// Before a message names a table, which may be null: it becomes this thread's.
+void delta_take(const TABH* table);
 // Before the reply is received: it may change only these tables of the call, or nothing at all.
 void delta_expect_reply(ZOP_HANDLE handle, const ZOP_TABLE* tables);
 void delta_drop_reply(ZOP_HANDLE handle);
@@ -106,17 +109,23 @@ enum ConfirmCode : u32 {
 // Otherwise an id that has never been given is DELTA_NO_OBJECT.
 GetCode ox_confirm(ZOP_HANDLE handle, u32 id, ConfirmCode code);
 
-// The table to play changes back on. Null when it is gone or another thread's: drop the data then.
-// The first tells an id that has never been given, as DELTA_NO_OBJECT.
-GetCode delta_find_table(ZOP_HANDLE handle, u32 id, DELTA_HEAD** head);
+// The width of the lines that a change has come for; 0 when the table is gone. DELTA_NO_OBJECT for
+// an id that has never been given.
+GetCode delta_expect_changes(ZOP_HANDLE handle, u32 id, u32* width);
+
+// The table to play changes back on, while the caller holds the lock. Null when it is gone or
+// another thread's: then drop the data.
 DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id);
-// What they give may be lines kept aside: who uses them over several containers holds on to this.
-std::shared_ptr<TABH> delta_kept_aside(ZOP_HANDLE handle, u32 id);
 
 // Plays one change back. *line is the line that takes the data which follows, and has the table's
 // width; null when the operation has none or there is no table. line may be null.
 // DELTA_INVALID_LINE for a line that isn't there.
 GetCode ox_deltapb(ZOP_HANDLE handle, const DeltaLogEntry* change, void** line);
+
+// All lines come anew: a table for them, or null when theirs is gone; and the end, when they take
+// their place.
+GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines);
+GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines);
 
 // ---- A call that this side serves --------------------------------------------------------------
 
