@@ -117,7 +117,8 @@ DueChanges take_log(DeltaRegistry& registry) {
 }
 
 // A partner may name any table that it has a copy of, so it must lose those that are in other hands.
-void withdraw_strays(DeltaRegistry& registry) REQUIRES(lock) {
+void withdraw_strays(DeltaRegistry& registry) {
+  const LockGuard guard(lock);
   if (!std::exchange(registry.has_strays, false)) return;
   for (auto& [id, object] : registry.objects) {
     const Registration at = {&registry, id, &object};
@@ -125,19 +126,20 @@ void withdraw_strays(DeltaRegistry& registry) REQUIRES(lock) {
   }
 }
 
-// The confirmations and withdrawals, which are then gone from the log.
-std::vector<DeltaLogEntry> take_notices(DeltaRegistry& registry) {
+// The next confirmation or withdrawal, which is then gone from the log.
+std::optional<DeltaLogEntry> next_notice(DeltaRegistry& registry, std::size_t* index) {
   const LockGuard guard(lock);
-  withdraw_strays(registry);
-  std::vector<DeltaLogEntry> notices;
-  for (std::size_t i = 0; registry.pending != 0 && i < registry.log.size(); ++i) {
-    DeltaLogEntry& entry = registry.log[i];
+  while (registry.pending != 0 && *index < registry.log.size()) {
+    const std::size_t at = (*index)++;
+    DeltaLogEntry& entry = registry.log[at];
     if (entry.id == 0 || !is_notice(entry.operation)) continue;
-    if (!is_outdated(registry, i, registry.find(entry.id))) notices.push_back(entry);
+    const bool is_due = !is_outdated(registry, at, registry.find(entry.id));
+    const DeltaLogEntry notice = entry;
     entry.id = 0;
     --registry.pending;
+    if (is_due) return notice;
   }
-  return notices;
+  return {};
 }
 
 // ---- Without it --------------------------------------------------------------------------------
@@ -222,9 +224,10 @@ IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value) {
 IoCode delta_send_pending(ZOP_HANDLE handle) {
   DeltaRegistry* registry = sending_registry(handle);
   if (!registry) return ZOPIO_OK;
-  for (const DeltaLogEntry& notice : take_notices(*registry)) {
-    trace_step(*registry, kDeltaSentUrgently, notice.id, &notice);
-    if (const IoCode failure = put_notice(registry->connection, notice)) return failure;
+  withdraw_strays(*registry);
+  for (std::size_t index = 0; const auto notice = next_notice(*registry, &index);) {
+    trace_step(*registry, kDeltaSentUrgently, notice->id, &*notice);
+    if (const IoCode failure = put_notice(registry->connection, *notice)) return failure;
   }
   return ZOPIO_OK;
 }

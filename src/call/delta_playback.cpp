@@ -78,6 +78,15 @@ TABH* lines_of(const Registration& at) REQUIRES(lock) {
   return object.withdrawn ? nullptr : table;
 }
 
+// By the receive under way, which then has the table to itself.
+bool is_named(const Registration& at) REQUIRES(lock) {
+  const DeltaObject& object = *at.object;
+  const DeltaRegistry& registry = *at.registry;
+  if (object.aside || !is_own(*object.head)) return false;
+  if (!registry.takes_reply) return object.brought_in == registry.served_call;
+  return object.is_named && object.sent_in == registry.connection.calls.awaited;
+}
+
 void append_lines(TABH* target, const TABH* source) {
   ox_tRefreshFlat(target);
   const u32 width = std::min(target->line_width, source->line_width);
@@ -195,8 +204,13 @@ GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines) {
   const LockGuard guard(lock);
   if (const GetCode failure = delta_expect_changes(handle, id, &width)) return failure;
   if (width == 0) return ZOPGET_OK;
-  *lines = make_alike(table_of(find({handle, id}).object->head));
-  return *lines ? ZOPGET_OK : ZOPGET_NO_MEMORY;
+  const Registration known = find({handle, id});
+  TABH* const table = table_of(known.object->head);
+  *lines = make_alike(table);
+  if (!*lines) return ZOPGET_NO_MEMORY;
+  // Of a table that the message has named, the new lines may have the memory.
+  if (is_named(known)) ox_tSwapLines(table, lines->get());
+  return ZOPGET_OK;
 }
 
 GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines) {

@@ -60,6 +60,7 @@ struct DeltaObject {
   u64 named_in;         // the last message of this side that had the table as a parameter
   u64 brought_in;       // the last served call that had the table as a parameter
   u64 brought_as;       // the hash of that parameter's name; 0 when there were several
+  u32 ends_with;        // the served call, counted from 1, after which the program may delete it
 
   u32 sent_in;                  // the call of this side that awaits its reply, counted from 1
   u64 sent_during;              // the served call at that time

@@ -43,6 +43,7 @@ struct DeltaRegistry {
   u32 highest_id = 0;  // changed under the lock, where other threads read it
   u64 messages = 0;    // that this side has sent
   std::vector<u32> sent;    // with calls that await their replies, the innermost call's last
+  std::vector<u32> lent;    // to functions until they answer, the innermost call's last
   std::vector<u32> copies;  // that the receive under way has handed out, and that end with it
   bool takes_reply = false;  // that receive does
   bool drops_reply = false;  // which then changes nothing

@@ -41,7 +41,7 @@ void delta_call_begins(ZOP_HANDLE handle) {
 void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle, true); }
 void delta_call_answered(ZOP_HANDLE handle) { change_call(handle, false); }
 
-void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name) {
+void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, bool ends_with_call) {
   if (id == 0) return;
   const LockGuard guard(lock);
   const Registration known = find({handle, id});
@@ -49,6 +49,23 @@ void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name) {
   const u64 call = known.registry->served_call;
   const bool is_repeated = std::exchange(known.object->brought_in, call) == call;
   known.object->brought_as = is_repeated ? 0 : hash_of(name);
+  if (!ends_with_call) return;
+  known.registry->lent.push_back(id);
+  known.object->ends_with = known.registry->connection.calls.owed;
+}
+
+void delta_end_parameters(ZOP_HANDLE handle) {
+  const ZopCntl* connection = active_connection(handle);
+  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  if (!registry) return;
+  const LockGuard guard(lock);
+  for (std::vector<u32>& lent = registry->lent; !lent.empty(); lent.pop_back()) {
+    DeltaObject* object = registry->find(lent.back());
+    if (!object || object->ends_with == 0) continue;
+    if (object->ends_with < connection->calls.owed) return;
+    append_to_log(*registry, {lent.back(), kDeltaPop, 0, 0});
+    object->ends_with = 0;
+  }
 }
 
 bool delta_is_parameter(ZOP_HANDLE handle, u32 id) {

@@ -70,6 +70,7 @@ void log_change(Registration at, const DeltaLogEntry& change) REQUIRES(lock) {
 // What happens to a table as a whole, or is said about it.
 void log_event(Registration at, u32 operation) REQUIRES(lock) {
   if (at.object->is_shared()) append_to_log(*at.registry, {at.id, operation, 0, 0});
+  if (operation == kDeltaPop) at.object->ends_with = 0;
   if (operation == kDeltaDiscard) remove(at);
 }
 

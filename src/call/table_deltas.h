@@ -133,8 +133,8 @@ GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines);
 // are lost; the message then withdraws all objects.
 void delta_call_arrived(ZOP_HANDLE handle);
 
-// The object has come as the table of that name.
-void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name);
+// The object has come as the table of that name. Once it has answered, the program may delete it.
+void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, bool ends_with_call = false);
 // Whether it has, under any name.
 bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 
@@ -143,6 +143,9 @@ bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 // alone goes whole. Its object is withdrawn, and so is that of the caller's table which takes the
 // lines.
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
+
+// Before the answer's log is written: withdraws the objects that end with the call.
+void delta_end_parameters(ZOP_HANDLE handle);
 
 // Before zop_note_answer.
 void delta_call_answered(ZOP_HANDLE handle);
