@@ -1,5 +1,5 @@
-// Sends a connection's log (table_deltas.h). What its entries ask for is taken in one step under the
-// lock, and written without it, since a write may wait for long and may close the connection.
+// Sends a connection's log (table_deltas.h). What its entries ask for is taken in one step under
+// the lock, and written without it, since a write may wait for long and may close the connection.
 #include <cstring>
 #include <new>
 #include <utility>
@@ -18,18 +18,19 @@ using platform::LockGuard;
 
 namespace {
 
+struct CopiedLine {
+  std::size_t start;  // in DueChanges::lines
+  u32 length;
+  ZOP_TYPEHANDLE type;
+};
+
 // A change or a notice, with all that it takes to write it.
 struct Due {
   DeltaLogEntry entry;
-  bool is_invalid = false;
-  // The line that follows is a copy, which begins there in DueChanges::lines.
-  bool has_line = false;
-  std::size_t line = 0;
-  u32 length = 0;
-  ZOP_TYPEHANDLE type = 0;
-  // To go whole. The message has named this table, or else it is a copy too.
-  TABH* table = nullptr;
-  OwnedTable copy = nullptr;
+  std::optional<CopiedLine> line = {};
+  bool lacks_line = false;
+  TABH* table = nullptr;      // to go whole: one that the message has named, or else
+  OwnedTable copy = nullptr;  // this copy
 };
 
 struct DueChanges {
@@ -40,9 +41,9 @@ struct DueChanges {
 // ---- Under the lock ----------------------------------------------------------------------------
 
 // The id has begun another life since.
-bool is_outdated(const DeltaRegistry& registry, std::size_t index, const DeltaObject* object)
-    REQUIRES(lock) {
-  return registry.log[index].id == 0 || (object && registry.log_start + index < object->since);
+bool is_outdated(DeltaRegistry& registry, std::size_t index) REQUIRES(lock) {
+  const DeltaObject* object = registry.find(registry.log[index].id);
+  return object && registry.log_start + index < object->since;
 }
 
 Due due_table(const Registration& at, const DeltaLogEntry& entry) REQUIRES(lock) {
@@ -59,19 +60,19 @@ Due due_table(const Registration& at, const DeltaLogEntry& entry) REQUIRES(lock)
   return due;
 }
 
-void copy_line(const Registration& at, const void* line, Due& due, std::vector<u8>& lines)
+CopiedLine copy_line(const Registration& at, const void* line, std::vector<u8>& lines)
     REQUIRES(lock) {
   constexpr std::size_t kAlignment = 8;
   const ZopCntl& connection = at.registry->connection;
   DELTA_HEAD* const head = at.object->head;
   delta_trace_at(connection, 2, kDeltaSendData, at.id, head);
-  due.has_line = true;
-  due.type = zop_line_type_of(*head);
-  due.length = zop_length_to_send(connection, table_of(head), due.type,
-                                  delta_real_length(connection.handle, at.id, head), line);
-  due.line = (lines.size() + kAlignment - 1) / kAlignment * kAlignment;
-  lines.resize(due.line + due.length);
-  std::memcpy(&lines[due.line], line, due.length);
+  const ZOP_TYPEHANDLE type = zop_line_type_of(*head);
+  const u32 used = delta_real_length(connection.handle, at.id, head);
+  const u32 length = zop_length_to_send(connection, table_of(head), type, used, line);
+  const std::size_t start = (lines.size() + kAlignment - 1) / kAlignment * kAlignment;
+  lines.resize(start + length);
+  std::memcpy(&lines[start], line, length);
+  return {start, length, type};
 }
 
 void take_change(const Registration& at, const DeltaLogEntry& entry, DueChanges& due)
@@ -82,27 +83,29 @@ void take_change(const Registration& at, const DeltaLogEntry& entry, DueChanges&
 
   void* line = nullptr;
   // By its slot: the line's number may have changed since.
-  const i32 access =
-      ox_tLineAccess(table_of(at.object->head), entry.operation, entry.info, &line);
+  const i32 access = ox_tLineAccess(table_of(at.object->head), entry.operation, entry.info, &line);
   trace_step(*at.registry, access > 0 ? kDeltaIgnored : kDeltaSent, entry.id, &entry);
   if (access > 0) return;
   delta_trace_at(at.registry->connection, 2, line ? kDeltaSendLogMore : kDeltaSendLog, entry.id,
                  at.object->head);
-  due.entries.push_back({.entry = entry, .is_invalid = access < 0});
-  if (line) copy_line(at, line, due.entries.back(), due.lines);
+  due.entries.push_back({.entry = entry, .lacks_line = access < 0});
+  if (line) due.entries.back().line = copy_line(at, line, due.lines);
 }
 
 void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQUIRES(lock) {
   DeltaLogEntry entry = registry.log[index];
-  const Registration at = {&registry, entry.id, registry.find(entry.id)};
-  if (is_outdated(registry, index, at.object)) return;
+  if (entry.id == 0 || is_outdated(registry, index)) return;
   if (!is_notice(entry.operation)) {
+    const Registration at = {&registry, entry.id, registry.find(entry.id)};
     if (!at || !at.object->is_shared()) return;
-    if (entry.operation != kDeltaPop) {
-      if (is_within_reach(at)) return take_change(at, entry, due);
+    if (entry.operation == kDeltaPop) {
+      at.object->discarded = true;
+    } else if (is_within_reach(at)) {
+      return take_change(at, entry, due);
+    } else {
+      at.object->withdrawn = true;
       entry = {entry.id, kDeltaReject, 0, 0};
     }
-    (entry.operation == kDeltaPop ? at.object->discarded : at.object->withdrawn) = true;
   }
   trace_step(registry, kDeltaSent, entry.id, &entry);
   due.entries.push_back({entry});
@@ -116,7 +119,8 @@ DueChanges take_log(DeltaRegistry& registry) {
   return due;
 }
 
-// A partner may name any table that it has a copy of, so it must lose those that are in other hands.
+// A partner may name any table that it has a copy of, so it must lose those that are in other
+// hands.
 void withdraw_strays(DeltaRegistry& registry) {
   const LockGuard guard(lock);
   if (!std::exchange(registry.has_strays, false)) return;
@@ -133,7 +137,7 @@ std::optional<DeltaLogEntry> next_notice(DeltaRegistry& registry, std::size_t* i
     const std::size_t at = (*index)++;
     DeltaLogEntry& entry = registry.log[at];
     if (entry.id == 0 || !is_notice(entry.operation)) continue;
-    const bool is_due = !is_outdated(registry, at, registry.find(entry.id));
+    const bool is_due = !is_outdated(registry, at);
     const DeltaLogEntry notice = entry;
     entry.id = 0;
     --registry.pending;
@@ -152,8 +156,8 @@ IoCode put_notice(const ZopCntl& connection, const DeltaLogEntry& entry) {
 
 IoCode delta_put_register(ZOP_HANDLE handle, const Due& due) {
   TableExtension2* const extension = due.table->extension->second;
-  if (const IoCode failure = put_numbers(handle, kIdDeltaFull, kDeltaRebuild, due.entry.id,
-                                         due.table->line_count)) {
+  if (const IoCode failure =
+          put_numbers(handle, kIdDeltaFull, kDeltaRebuild, due.entry.id, due.table->line_count)) {
     return failure;
   }
   return zop_send_table_delta(handle, extension,
@@ -163,19 +167,19 @@ IoCode delta_put_register(ZOP_HANDLE handle, const Due& due) {
 IoCode delta_put_operations(const ZopCntl& connection, const Due& due, const u8* lines) {
   const DeltaLogEntry& entry = due.entry;
   const ZOP_HANDLE handle = connection.handle;
-  if (due.is_invalid) {
+  if (due.lacks_line) {
     if (connection.delta.trace_level > 0) delta_dump_all(nullptr, handle);
     OX_RAISE_AS(u"ox_zopplog", u"DELTA_INVALID_LINE", entry.id, entry.operation, entry.line,
                 entry.info);
   }
-  const IoCode result = put_numbers(handle, due.has_line ? kIdDeltaLogMore : kIdDeltaLog,
+  const IoCode result = put_numbers(handle, due.line ? kIdDeltaLogMore : kIdDeltaLog,
                                     entry.operation, entry.id, entry.line);
-  if (result != ZOPIO_OK || !due.has_line) return result;
-  const u8* const line = lines + due.line;
+  if (result != ZOPIO_OK || !due.line) return result;
+  const auto& [start, length, type] = *due.line;
   if (connection.format.char_size != sizeof(VEM_UC)) {
-    return zopSendTableEntryLib(handle, kIdDeltaData, nullptr, line, due.length, due.type);
+    return zopSendTableEntryLib(handle, kIdDeltaData, nullptr, lines + start, length, type);
   }
-  return ox_zopput(handle, kIdDeltaData, line, due.length);
+  return ox_zopput(handle, kIdDeltaData, lines + start, length);
 }
 
 IoCode put_due(const ZopCntl& connection, const Due& due, const u8* lines) {

@@ -78,8 +78,8 @@ TABH* lines_of(const Registration& at) REQUIRES(lock) {
   return object.withdrawn ? nullptr : table;
 }
 
-// By the receive under way, which then has the table to itself.
-bool is_named(const Registration& at) REQUIRES(lock) {
+// Whether the receive under way has named the table, and so has it to itself.
+bool is_in_hand(const Registration& at) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
   const DeltaRegistry& registry = *at.registry;
   if (object.aside || !is_own(*object.head)) return false;
@@ -208,8 +208,8 @@ GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines) {
   TABH* const table = table_of(known.object->head);
   *lines = make_alike(table);
   if (!*lines) return ZOPGET_NO_MEMORY;
-  // Of a table that the message has named, the new lines may have the memory.
-  if (is_named(known)) ox_tSwapLines(table, lines->get());
+  // Else a large table would take its memory twice.
+  if (is_in_hand(known)) ox_tSwapLines(table, lines->get());
   return ZOPGET_OK;
 }
 

@@ -118,8 +118,7 @@ GetCode read_container(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32
 GetCode play_back(ZOP_HANDLE handle, const ArrivedChange& arrived, const u8* lines) {
   const DeltaLogEntry& change = arrived.change;
   if (arrived.is_withdrawal) return ox_confirm(handle, change.id, kConfirmWithdrawn);
-  const GetCode result =
-      zop_delta_playback(&change, handle, arrived.length, lines + arrived.line);
+  const GetCode result = zop_delta_playback(&change, handle, arrived.length, lines + arrived.line);
   if (result != ZOPGET_OK || !arrived.lines) return result;
   return delta_end_rebuild(handle, change.id, arrived.lines.get());
 }

@@ -40,11 +40,11 @@ struct DeltaRegistry {
   bool has_strays GUARDED_BY(deltas::lock) = false;  // tables may have changed their owner
 
   // What the connection's own thread alone changes, and may read without the lock.
-  u32 highest_id = 0;  // changed under the lock, where other threads read it
-  u64 messages = 0;    // that this side has sent
-  std::vector<u32> sent;    // with calls that await their replies, the innermost call's last
-  std::vector<u32> lent;    // to functions until they answer, the innermost call's last
-  std::vector<u32> copies;  // that the receive under way has handed out, and that end with it
+  u32 highest_id = 0;        // changed under the lock, where other threads read it
+  u64 messages = 0;          // that this side has sent
+  std::vector<u32> sent;     // with calls that await their replies, the innermost call's last
+  std::vector<u32> lent;     // to functions until they answer, the innermost call's last
+  std::vector<u32> copies;   // that the receive under way has handed out, and that end with it
   bool takes_reply = false;  // that receive does
   bool drops_reply = false;  // which then changes nothing
   bool call_unread = false;  // the values of the call that has arrived last

@@ -97,12 +97,12 @@ struct ZopRecvDesc {
   // ---- The table being received ----
   ITAB_H table = nullptr;  // null: its lines are dropped
   u32 line_type = 0;
-  u32 lines = 0;                     // still to come
-  u32 line_length = 0;               // in this side's layout
-  u32 sent_line_length = 0;          // in the partner's
-  u32 used_length = 0;               // of a compressed line; 0: all of it
-  u32 declared_width = 0;            // of a line, as far as the program has chosen it
-  OwnedTable lz_table;               // the compressed pieces so far
+  u32 lines = 0;             // still to come
+  u32 line_length = 0;       // in this side's layout
+  u32 sent_line_length = 0;  // in the partner's
+  u32 used_length = 0;       // of a compressed line; 0: all of it
+  u32 declared_width = 0;    // of a line, as far as the program has chosen it
+  OwnedTable lz_table;       // the compressed pieces so far
   MoveCallback table_move = nullptr;
   void* table_move_context = nullptr;
   DeltaMode delta_state = kOrdinaryReceive;

@@ -74,6 +74,23 @@ void log_event(Registration at, u32 operation) REQUIRES(lock) {
   if (operation == kDeltaDiscard) remove(at);
 }
 
+bool is_change(u32 operation) { return !is_notice(operation) && operation != kDeltaPop; }
+
+void log_everywhere(const DELTA_HEAD& head, u32 operation, u32 line, u32 info) REQUIRES(lock) {
+  bool wanted = false;
+  for (Registration at = first_of(head), next; at; at = next) {
+    next = find(at.object->next);
+    if (is_change(operation)) {
+      log_change(at, {at.id, operation, line, info});
+      wanted = wanted || wants_changes(*at.object);
+    } else {
+      log_event(at, operation);
+    }
+  }
+  const bool is_ready = is_change(operation) && calm_of(head) == kPreparations;
+  if (is_ready && !wanted) set_calm(head, kChanges);
+}
+
 u32 tell_of_move(ZOP_HANDLE handle, ZOP_HANDLE other, bool where_chain_begins) {
   const ZopCntl* connection = active_connection(handle);
   if (!connection || !connection->delta.registry) return 0;
@@ -136,40 +153,25 @@ bool delta_is_shared(ZOP_HANDLE handle, const TABH* table) {
 }
 
 i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 info) {
-  const bool is_change = !is_notice(operation) && operation != kDeltaPop;
-  const bool is_first_word = operation >= kLinesChangeSoon;
+  const DELTA_HEAD& head = *registration;
   // Filling a table takes the lock only until the table is due to go whole.
-  if (is_change && is_own(*registration) &&
-      calm_of(*registration) >= (is_first_word ? kPreparations : kChanges)) {
+  if (is_change(operation) && is_own(head) &&
+      calm_of(head) >= (operation < kLinesChangeSoon ? kChanges : kPreparations)) {
     return 0;
   }
   platform::announce_thread();  // it may do nothing but change a table
   const LockGuard guard(lock);
   if (operation == kTableUsed) {
-    set_owner(*registration, nullptr);
-  } else if (is_first_word || operation == kDeltaUpdate) {
-    prepare_change(*registration, operation == kLinesGoSoon);
+    set_owner(head, nullptr);
+  } else if (operation >= kLinesChangeSoon || operation == kDeltaUpdate) {
+    prepare_change(head, operation == kLinesGoSoon);
   }
-  if (is_first_word) return 0;
-
   if (operation == kDeltaConfirm || operation == kDeltaReject) {
-    if (const Registration at = first_of(*registration)) {
+    if (const Registration at = first_of(head)) {
       append_to_log(*at.registry, {at.id, operation, line, info});
     }
-    return 0;
-  }
-  bool wanted = false;
-  for (Registration at = first_of(*registration), next; at; at = next) {
-    next = find(at.object->next);
-    if (is_change) {
-      log_change(at, {at.id, operation, line, info});
-      wanted = wanted || wants_changes(*at.object);
-    } else {
-      log_event(at, operation);
-    }
-  }
-  if (is_change && !wanted && calm_of(*registration) == kPreparations) {
-    set_calm(*registration, kChanges);
+  } else if (operation < kLinesChangeSoon) {
+    log_everywhere(head, operation, line, info);
   }
   return 0;
 }

@@ -8,18 +8,21 @@
 // A call's tables. The changes in a reply belong to the lines that were sent. So when such a table
 // changes before the reply has come, in whatever way, its lines are kept aside first. The reply's
 // changes are played back on those, and then they take the place of the table's. Only the tables
-// that the program names when it receives the reply take part in that.
+// that the program names when it receives the reply take part in that, and only they are in the
+// hands of a call back that comes first.
 //
-// Threads. A table belongs to the thread that last changed it, sent it or received it. Apart from
-// a call's tables and its reply, only that thread's messages, and the answer to its call, read or
-// write its lines, whether it is a parameter or not. What another thread receives while it serves a
-// call back returns with the answer. Another thread that otherwise works on one of the table's
-// connections never touches it: it withdraws the object instead, and the table goes whole the next
-// time. So a thread may change or delete its tables while other threads use or close their
-// connections; it waits while a message is at work on the lines. One exception is for the program
-// to mind: a table that it has kept from a call, or a call back, goes to whichever thread receives
-// one that names it as a parameter. The fields of a DELTA_HEAD are for this module alone, except
-// for info, which the table's thread may read.
+// Threads. A table has one owner, TABH::owner: the thread that has last changed it, named it in a
+// call, a receive or an answer, or received it. Once another thread has read it, it is nobody's.
+// That is settled before anything else of the table is looked at, and in one place: set_owner.
+//
+// A message works directly only on the tables that it names, as their thread is busy with it. Any
+// other it touches only if that is its own thread's, or has been brought by a call: such a table
+// goes with the connection. And it does so in one step under the lock. So the changes to send are
+// taken with copies of their lines, and those that arrive are played back when all have come. Where
+// a table is in other hands, its object is withdrawn, and it goes whole the next time.
+//
+// The fields of a DELTA_HEAD are for this module alone, except for info, which the table's thread
+// may read.
 //
 // A connection with deltas off ignores all of this.
 #pragma once
@@ -80,7 +83,8 @@ IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value);  // nothing for 0
 // ---- What a partner sends ----------------------------------------------------------------------
 // Ids, operations and lines may be anything. These raise no runtime error: they answer a
 // partner_fault that they have reported, or ZOPGET_NO_MEMORY. A head, a table or a line that they
-// give out is good until the receive ends.
+// give out is good until the receive ends if the message has named the table, or else under the
+// lock.
 
 // While the calling thread receives, its changes are not logged for this connection.
 // Answers whether logging was suspended before.

@@ -59,7 +59,8 @@ inline bool is_anothers(const TABH* table) {
 
 // Before anything else of the table is looked at: from here on they don't. It may be null.
 inline void begin_use(const TABH* table) {
-  if (table != nullptr && is_anothers(table)) [[unlikely]] log_change(table, kTableUsed);
+  if (table != nullptr && is_anothers(table)) [[unlikely]]
+    log_change(table, kTableUsed);
 }
 
 }  // namespace tables
