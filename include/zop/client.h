@@ -208,7 +208,7 @@ ZOP_API ZOP_RC ZopCallU(ZOP_HANDLE connection, const VEM_UC* function,
 /* Waits for the reply to a call. Calls back to installed functions are served meanwhile.
  * Takes, answers, frees and connection: as ZopCallReceiveU. The tables are those of the call. They
  * may have changed since, or be in other calls: the reply takes the place of all their lines. One
- * that is left out here stays as it is. */
+ * that is left out here stays as it is, so it may be another thread's by now. */
 ZOP_API ZOP_RC ZopReceiveU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables,
                            VEM_UC** exception);
 

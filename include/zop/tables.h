@@ -11,10 +11,15 @@
  * lines never move in memory: the address of a line stays good until that line is deleted or the
  * table is emptied or deleted. It is aligned to 8 bytes when the line width is a multiple of 8.
  *
- * A table belongs to one thread at a time. One that a server keeps between its calls
- * (ZOP_ITMODE_KEEPALIVE) goes to another thread only together with its connections. A handle of 0
- * is an empty table that takes no lines. Memory that runs out while a table grows is a runtime
- * error, and so is a line width of 0.
+ * A table belongs to the thread that has last used it through these functions, or named it in a
+ * call. Partners that keep a copy of it may change it in any call of that thread, and of no other.
+ * It may be handed to another thread with the usual synchronisation, by itself or with connections.
+ * The addresses of its lines don't tell the library of that: the new thread calls a function first.
+ * One that a server keeps between its calls (ZOP_ITMODE_KEEPALIVE) goes to another thread only
+ * together with its connection.
+ *
+ * A handle of 0 is an empty table that takes no lines. Memory that runs out while a table grows is
+ * a runtime error, and so is a line width of 0.
  */
 #ifndef ZOP_TABLES_H
 #define ZOP_TABLES_H

@@ -1,5 +1,7 @@
-// Sends a connection's log (table_deltas.h). What an entry asks for is settled under the lock and
-// written without it, since a write may wait for long and may close the connection.
+// Sends a connection's log (table_deltas.h). What its entries ask for is taken in one step under
+// the lock, and written without it, since a write may wait for long and may close the connection.
+#include <cstring>
+#include <new>
 #include <utility>
 
 #include "call/delta_registry.h"
@@ -16,55 +18,135 @@ using platform::LockGuard;
 
 namespace {
 
-// With a head it is a change of that table, else a confirmation or a withdrawal.
-struct Due {
-  DeltaLogEntry entry;
-  DELTA_HEAD* head;
+struct CopiedLine {
+  std::size_t start;  // in DueChanges::lines
+  u32 length;
+  ZOP_TYPEHANDLE type;
 };
 
-std::optional<Due> settle(DeltaRegistry& registry, std::size_t index) REQUIRES(lock) {
-  const DeltaLogEntry entry = registry.log[index];
-  DeltaObject* object = registry.find(entry.id);
-  if (entry.id == 0 || (object && registry.log_start + index < object->since)) return {};
-  if (is_notice(entry.operation)) return Due{entry, nullptr};
-  if (!object || !object->is_shared()) return {};
-  if (entry.operation == kDeltaPop) {
-    object->discarded = true;
-    return Due{entry, nullptr};
-  }
-  if (object->head->thread != this_thread()) {
-    object->withdrawn = true;
-    return Due{{entry.id, kDeltaReject, 0, 0}, nullptr};
-  }
-  if (object->rebuild_pending && entry.operation != kDeltaRebuild) return {};
-  object->changed = false;
-  touch({&registry, entry.id, object});
-  if (std::exchange(object->rebuild_pending, false)) claim(*object->head);
-  return Due{entry, object->head};
+// A change or a notice, with all that it takes to write it.
+struct Due {
+  DeltaLogEntry entry;
+  std::optional<CopiedLine> line = {};
+  bool lacks_line = false;
+  TABH* table = nullptr;      // to go whole: one that the message has named, or else
+  OwnedTable copy = nullptr;  // this copy
+};
+
+struct DueChanges {
+  std::vector<Due> entries;
+  std::vector<u8> lines;
+};
+
+// ---- Under the lock ----------------------------------------------------------------------------
+
+// The id has begun another life since.
+bool is_outdated(DeltaRegistry& registry, std::size_t index) REQUIRES(lock) {
+  const DeltaObject* object = registry.find(registry.log[index].id);
+  return object && registry.log_start + index < object->since;
 }
 
-// Empties the log behind its last entry.
-std::optional<Due> next_due(DeltaRegistry& registry, std::size_t* index) {
+Due due_table(const Registration& at, const DeltaLogEntry& entry) REQUIRES(lock) {
+  DELTA_HEAD* const head = at.object->head;
+  set_calm(*head, kNone);
+  at.object->rebuild_pending = false;
+  trace_step(*at.registry, kDeltaSent, entry.id, &entry);
+  delta_trace_at(at.registry->connection, 2, kDeltaSendFull, entry.id, head);
+  Due due = {.entry = entry, .table = table_of(head)};
+  if (at.object->named_in == at.registry->messages) return due;
+  due.copy = copy_lines(due.table);
+  if (!due.copy) throw std::bad_alloc();
+  due.table = due.copy.get();
+  return due;
+}
+
+CopiedLine copy_line(const Registration& at, const void* line, std::vector<u8>& lines)
+    REQUIRES(lock) {
+  constexpr std::size_t kAlignment = 8;
+  const ZopCntl& connection = at.registry->connection;
+  DELTA_HEAD* const head = at.object->head;
+  delta_trace_at(connection, 2, kDeltaSendData, at.id, head);
+  const ZOP_TYPEHANDLE type = zop_line_type_of(*head);
+  const u32 used = delta_real_length(connection.handle, at.id, head);
+  const u32 length = zop_length_to_send(connection, table_of(head), type, used, line);
+  const std::size_t start = (lines.size() + kAlignment - 1) / kAlignment * kAlignment;
+  lines.resize(start + length);
+  std::memcpy(&lines[start], line, length);
+  return {start, length, type};
+}
+
+void take_change(const Registration& at, const DeltaLogEntry& entry, DueChanges& due)
+    REQUIRES(lock) {
+  if (at.object->rebuild_pending && entry.operation != kDeltaRebuild) return;
+  at.object->changed = false;
+  if (entry.operation == kDeltaRebuild) return due.entries.push_back(due_table(at, entry));
+
+  void* line = nullptr;
+  // By its slot: the line's number may have changed since.
+  const i32 access = ox_tLineAccess(table_of(at.object->head), entry.operation, entry.info, &line);
+  trace_step(*at.registry, access > 0 ? kDeltaIgnored : kDeltaSent, entry.id, &entry);
+  if (access > 0) return;
+  delta_trace_at(at.registry->connection, 2, line ? kDeltaSendLogMore : kDeltaSendLog, entry.id,
+                 at.object->head);
+  due.entries.push_back({.entry = entry, .lacks_line = access < 0});
+  if (line) due.entries.back().line = copy_line(at, line, due.lines);
+}
+
+void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQUIRES(lock) {
+  DeltaLogEntry entry = registry.log[index];
+  if (entry.id == 0 || is_outdated(registry, index)) return;
+  if (!is_notice(entry.operation)) {
+    const Registration at = {&registry, entry.id, registry.find(entry.id)};
+    if (!at || !at.object->is_shared()) return;
+    if (entry.operation == kDeltaPop) {
+      at.object->discarded = true;
+    } else if (is_within_reach(at)) {
+      return take_change(at, entry, due);
+    } else {
+      at.object->withdrawn = true;
+      entry = {entry.id, kDeltaReject, 0, 0};
+    }
+  }
+  trace_step(registry, kDeltaSent, entry.id, &entry);
+  due.entries.push_back({entry});
+}
+
+DueChanges take_log(DeltaRegistry& registry) {
   const LockGuard guard(lock);
-  while (*index < registry.log.size()) {
-    if (const std::optional<Due> due = settle(registry, (*index)++)) return due;
-  }
+  DueChanges due;
+  for (std::size_t i = 0; i < registry.log.size(); ++i) take_entry(registry, i, due);
   empty_log(registry);
-  return {};
+  return due;
 }
 
+// A partner may name any table that it has a copy of, so it must lose those that are in other
+// hands.
+void withdraw_strays(DeltaRegistry& registry) {
+  const LockGuard guard(lock);
+  if (!std::exchange(registry.has_strays, false)) return;
+  for (auto& [id, object] : registry.objects) {
+    const Registration at = {&registry, id, &object};
+    if (object.sent_in == 0 && !is_within_reach(at)) give_up(at);
+  }
+}
+
+// The next confirmation or withdrawal, which is then gone from the log.
 std::optional<DeltaLogEntry> next_notice(DeltaRegistry& registry, std::size_t* index) {
   const LockGuard guard(lock);
-  for (; registry.pending != 0 && *index < registry.log.size(); ++*index) {
-    DeltaLogEntry& entry = registry.log[*index];
+  while (registry.pending != 0 && *index < registry.log.size()) {
+    const std::size_t at = (*index)++;
+    DeltaLogEntry& entry = registry.log[at];
     if (entry.id == 0 || !is_notice(entry.operation)) continue;
-    const std::optional<Due> due = settle(registry, *index);
-    entry.id = 0;  // sent
+    const bool is_due = !is_outdated(registry, at);
+    const DeltaLogEntry notice = entry;
+    entry.id = 0;
     --registry.pending;
-    if (due) return due->entry;
+    if (is_due) return notice;
   }
   return {};
 }
+
+// ---- Without it --------------------------------------------------------------------------------
 
 IoCode put_notice(const ZopCntl& connection, const DeltaLogEntry& entry) {
   const bool confirms = entry.operation == kDeltaConfirm;
@@ -72,58 +154,39 @@ IoCode put_notice(const ZopCntl& connection, const DeltaLogEntry& entry) {
   return delta_put_be32(connection.handle, confirms ? kIdDeltaConfirm : kIdDeltaWithdraw, entry.id);
 }
 
-IoCode delta_put_register(const DeltaRegistry& registry, const Due& due) {
-  const auto& [entry, head] = due;
-  const ZOP_HANDLE handle = registry.connection.handle;
-  TABH* table = table_of(head);
-  trace_step(registry, kDeltaSent, entry.id, &entry);
-  delta_trace_at(registry.connection, 2, kDeltaSendFull, entry.id, head);
+IoCode delta_put_register(ZOP_HANDLE handle, const Due& due) {
+  TableExtension2* const extension = due.table->extension->second;
   if (const IoCode failure =
-          put_numbers(handle, kIdDeltaFull, kDeltaRebuild, entry.id, table->line_count)) {
+          put_numbers(handle, kIdDeltaFull, kDeltaRebuild, due.entry.id, due.table->line_count)) {
     return failure;
   }
-  return zop_send_table_delta(handle, table->extension->second,
-                              delta_real_length(handle, entry.id, head));
+  return zop_send_table_delta(handle, extension,
+                              delta_real_length(handle, due.entry.id, &extension->registration));
 }
 
-IoCode delta_put_operations(const DeltaRegistry& registry, const Due& due) {
-  const auto& [entry, head] = due;
-  const ZopCntl& connection = registry.connection;
+IoCode delta_put_operations(const ZopCntl& connection, const Due& due, const u8* lines) {
+  const DeltaLogEntry& entry = due.entry;
   const ZOP_HANDLE handle = connection.handle;
-  const TABH* table = table_of(head);
-  void* line = nullptr;
-  // By its slot: the line's number may have changed since.
-  const i32 access = ox_tLineAccess(table, entry.operation, entry.info, &line);
-  if (access < 0) {
-    if (connection.delta.trace_level > 0) delta_dump_all(&registry, handle);
+  if (due.lacks_line) {
+    if (connection.delta.trace_level > 0) delta_dump_all(nullptr, handle);
     OX_RAISE_AS(u"ox_zopplog", u"DELTA_INVALID_LINE", entry.id, entry.operation, entry.line,
                 entry.info);
   }
-  trace_step(registry, access > 0 ? kDeltaIgnored : kDeltaSent, entry.id, &entry);
-  if (access > 0) return ZOPIO_OK;
-
-  delta_trace_at(connection, 2, line ? kDeltaSendLogMore : kDeltaSendLog, entry.id, head);
-  const IoCode result = put_numbers(handle, line ? kIdDeltaLogMore : kIdDeltaLog, entry.operation,
-                                    entry.id, entry.line);
-  if (result != ZOPIO_OK || !line) return result;
-
-  delta_trace_at(connection, 2, kDeltaSendData, entry.id, head);
-  const ZOP_TYPEHANDLE type = zop_line_type_of(*head);
-  const u32 length =
-      zop_length_to_send(connection, table, type, delta_real_length(handle, entry.id, head), line);
+  const IoCode result = put_numbers(handle, due.line ? kIdDeltaLogMore : kIdDeltaLog,
+                                    entry.operation, entry.id, entry.line);
+  if (result != ZOPIO_OK || !due.line) return result;
+  const auto& [start, length, type] = *due.line;
   if (connection.format.char_size != sizeof(VEM_UC)) {
-    return zopSendTableEntryLib(handle, kIdDeltaData, nullptr, line, length, type);
+    return zopSendTableEntryLib(handle, kIdDeltaData, nullptr, lines + start, length, type);
   }
-  return ox_zopput(handle, kIdDeltaData, line, length);
+  return ox_zopput(handle, kIdDeltaData, lines + start, length);
 }
 
-IoCode put_due(const DeltaRegistry& registry, const Due& due) {
-  if (due.head) {
-    return due.entry.operation == kDeltaRebuild ? delta_put_register(registry, due)
-                                                : delta_put_operations(registry, due);
-  }
-  trace_step(registry, kDeltaSent, due.entry.id, &due.entry);
-  return put_notice(registry.connection, due.entry);
+IoCode put_due(const ZopCntl& connection, const Due& due, const u8* lines) {
+  if (due.table) return delta_put_register(connection.handle, due);
+  const u32 operation = due.entry.operation;
+  if (is_notice(operation) || operation == kDeltaPop) return put_notice(connection, due.entry);
+  return delta_put_operations(connection, due, lines);
 }
 
 bool is_complete(const DeltaRegistry& registry) {
@@ -140,14 +203,6 @@ void withdraw_all(DeltaRegistry& registry) {
     give_up({&registry, id, &object});
   }
 }
-
-// Lets the tables go whose lines have been written, also when the connection has failed or gone.
-struct LettingGo {
-  ZOP_HANDLE handle;
-  ~LettingGo() {
-    if (DeltaRegistry* registry = registry_of(handle)) let_go(*registry);
-  }
-};
 
 // Null when there is nothing to send. A log that will never be sent is dropped.
 DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
@@ -173,6 +228,7 @@ IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value) {
 IoCode delta_send_pending(ZOP_HANDLE handle) {
   DeltaRegistry* registry = sending_registry(handle);
   if (!registry) return ZOPIO_OK;
+  withdraw_strays(*registry);
   for (std::size_t index = 0; const auto notice = next_notice(*registry, &index);) {
     trace_step(*registry, kDeltaSentUrgently, notice->id, &*notice);
     if (const IoCode failure = put_notice(registry->connection, *notice)) return failure;
@@ -184,13 +240,18 @@ IoCode ox_zopplog(ZOP_HANDLE handle) {
   DeltaRegistry* registry = sending_registry(handle);
   if (!registry) return ZOPIO_OK;
   ++registry->messages;
-  if (!is_complete(*registry)) {
+  DueChanges due;
+  try {
+    if (!is_complete(*registry)) throw std::bad_alloc();
+    due = take_log(*registry);
+  } catch (const std::bad_alloc&) {
     zop_error_printf(handle, u"DELTA_NOMEM in ox_logentry\n");
     return zop_fail(registry->connection, ZOPIO_ERROR_NOMEM);
   }
-  const LettingGo letting_go = {handle};
-  for (std::size_t index = 0; const auto due = next_due(*registry, &index);) {
-    if (const IoCode failure = put_due(*registry, *due)) return failure;
+  for (const Due& entry : due.entries) {
+    if (const IoCode failure = put_due(registry->connection, entry, due.lines.data())) {
+      return failure;
+    }
   }
   return ZOPIO_OK;
 }

@@ -6,6 +6,7 @@
 #include "call/partner_fault.h"
 #include "call/table_deltas.h"
 #include "core/call_statistics.h"
+#include "core/dialogue.h"
 #include "core/trace_files.h"
 #include "tables/attempt.h"
 #include "tables/table_operations.h"
@@ -43,17 +44,11 @@ void apply_confirmation(Registration known, ConfirmCode code) REQUIRES(lock) {
   } else if (code == kConfirmWithdrawn) {
     object.withdrawn = true;
     // A reply may give up the copy behind its changes. Otherwise it will bring the table whole.
-    if (!known.registry->expected) object.aside.reset();
+    if (!known.registry->takes_reply) object.aside.reset();
     trace_step(*known.registry, kDeltaWithdrawn, known.id);
   } else if (code == kConfirmAccept && object.is_shared()) {
     append_to_log(*known.registry, {known.id, kDeltaConfirm, 0, 0});
   }
-}
-
-// Whether the table belongs to the thread that receives, or to the one that it does so for.
-bool is_own(const Registration& at) REQUIRES(lock) {
-  const u32 thread = at.object->head->thread;
-  return thread == this_thread() || thread == at.registry->connection.delta.calling_thread;
 }
 
 // Changes reach the tables of this side's calls in any case. Of others, a client's own changes win.
@@ -63,43 +58,36 @@ bool takes_changes(const Registration& at) REQUIRES(lock) {
   if (object.sent_in != 0) return true;
   const bool is_clients = zop_stx_is_calling(at.registry->connection) && object.changed &&
                           object.brought_in != at.registry->served_call;
-  return is_own(at) && !is_clients;
+  return is_within_reach(at) && !is_clients;
 }
 
 // Whether a message may have the table as a parameter.
 bool may_be_named(const Registration& at) REQUIRES(lock) {
-  return at.object->sent_in != 0 || at.object->is_kept || is_own(at) ||
+  return at.object->sent_in != 0 || is_within_reach(at) ||
          !zop_stx_is_calling(at.registry->connection);
 }
 
-// The lines for the message: those of the table, or those kept aside. A call back must not touch a
-// table of the outer call that the program may have handed on. Null without memory.
-DELTA_HEAD* lines_of(const Registration& at) REQUIRES(lock) {
+// The lines for the message: those of the table, or those kept aside. A table of an outstanding
+// call may be elsewhere, unless the program has left it to the receive. Null without memory.
+TABH* lines_of(const Registration& at) REQUIRES(lock) {
+  DeltaObject& object = *at.object;
+  TABH* const table = table_of(object.head);
+  const bool may_be_elsewhere = object.sent_in != 0 && !(object.is_named && is_own(*object.head));
+  if (may_be_elsewhere && !object.aside) keep_aside(at, copy_lines(table));
+  if (object.aside) return object.aside.get();
+  return object.withdrawn ? nullptr : table;
+}
+
+// Whether the receive under way has named the table, and so has it to itself.
+bool is_in_hand(const Registration& at) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
-  const bool may_be_elsewhere = object.sent_in != 0 && !at.registry->expected && !object.is_left;
-  if (may_be_elsewhere && !object.aside) keep_aside(at, copy_to_keep(table_of(object.head)));
-  if (object.aside) return &object.aside->extension->second->registration;
-  return object.withdrawn ? nullptr : object.head;
+  const DeltaRegistry& registry = *at.registry;
+  if (object.aside || !is_own(*object.head)) return false;
+  if (!registry.takes_reply) return object.brought_in == registry.served_call;
+  return object.is_named && object.sent_in == registry.connection.calls.awaited;
 }
 
-// The table that changes are played back on. Null when there is none.
-DELTA_HEAD* playable(ZOP_HANDLE handle, u32 id) REQUIRES(lock) {
-  const Registration known = find({handle, id});
-  if (!known || known.object->discarded || known.object->withdrawn) return nullptr;
-  if (!takes_changes(known)) {
-    give_up(known);
-    return nullptr;
-  }
-  DELTA_HEAD* head = lines_of(known);
-  const u32 caller = known.registry->connection.delta.calling_thread;
-  if (head == known.object->head && !known.object->is_touched) {
-    claim(*head, caller != 0 ? caller : this_thread());
-  }
-  if (head) touch(known);
-  return head;
-}
-
-void copy_lines(TABH* target, const TABH* source) {
+void append_lines(TABH* target, const TABH* source) {
   ox_tRefreshFlat(target);
   const u32 width = std::min(target->line_width, source->line_width);
   for (u32 line = 1; line <= source->line_count; ++line) {
@@ -107,28 +95,35 @@ void copy_lines(TABH* target, const TABH* source) {
   }
 }
 
-GetCode relocate(ZOP_HANDLE handle, u32 id, const DELTA_HEAD& from, TABH* target, bool is_copy) {
+GetCode relocate(Registration old, const TABH* from, TABH* target, bool is_copy) REQUIRES(lock) {
   DELTA_HEAD* head = delta_head_make(target);
   if (!head) return ZOPGET_NO_MEMORY;
-  {
-    const LockGuard guard(lock);
-    const Registration old = find({handle, id});
-    if (!old) return ZOPGET_NO_MEMORY;  // to touch it: another thread has deleted it
-    if (const Registration other = find_in_chain(*head, handle)) {
-      give_up(other);
-      remove(other);
-    }
-    const bool changed = old.object->changed;
-    take_info(*head, &from.info);
-    const Registration moved = enter(*old.registry, id, *head);  // its entry is there already
-    head->lo = 1;
-    if (changed) log_rebuild(moved);
-    moved.object->ends_soon = is_copy;
-    touch(moved);
-    trace_step(*moved.registry, kDeltaRelocated, id, head);
+  DeltaRegistry& registry = *old.registry;
+  if (const Registration other = find_in_chain(*head, registry.connection.handle)) {
+    give_up(other);
+    remove(other);
   }
-  const bool copied = tables::attempt([&] { copy_lines(target, table_of(&from)); });
-  return copied ? ZOPGET_OK : ZOPGET_NO_MEMORY;
+  const bool changed = old.object->changed;
+  const std::shared_ptr<TABH> aside = old.object->aside;  // may be from
+  take_info(*head, &from->extension->second->registration.info);
+  const Registration moved = enter(registry, old.id, *head);  // its entry is there already
+  head->lo = 1;
+  if (changed) log_rebuild(moved);
+  if (is_copy) registry.copies.push_back(old.id);
+  trace_step(registry, kDeltaRelocated, old.id, head);
+  return tables::attempt([&] { append_lines(target, from); }) ? ZOPGET_OK : ZOPGET_NO_MEMORY;
+}
+
+GetCode hand_out(Registration known, TABH* lines, TABH** table, bool* is_copy) REQUIRES(lock) {
+  if (!*table && known.object->aside) {
+    *table = ItCreateU(u"as sent", lines->line_width, 0, 0);
+    if (!*table) return ZOPGET_NO_MEMORY;
+    *is_copy = true;
+  }
+  if (*table && *table != lines) return relocate(known, lines, *table, *is_copy);
+  set_owner(*known.object->head);
+  *table = lines;
+  return ZOPGET_OK;
 }
 
 }  // namespace
@@ -155,7 +150,7 @@ GetCode delta_receive_table(ZOP_HANDLE handle, u32 id, TABH* table, const DELTA_
     take_info(*head, info);
     const Registration entered = enter(*registry, id, *head);
     if (!entered) return ZOPGET_NO_MEMORY;
-    entered.object->is_lent = entered.object->is_kept = registry->caller != 0;
+    entered.object->is_brought = !zop_awaits_reply(*connection);
     append_to_log(*registry, {id, kDeltaConfirm, 0, 0});
   } else {
     reject(*registry, id);
@@ -163,37 +158,18 @@ GetCode delta_receive_table(ZOP_HANDLE handle, u32 id, TABH* table, const DELTA_
   return registry->log_incomplete ? ZOPGET_NO_MEMORY : ZOPGET_OK;
 }
 
-std::shared_ptr<TABH> delta_kept_aside(ZOP_HANDLE handle, u32 id) {
-  const LockGuard guard(lock);
-  const Registration known = find({handle, id});
-  return known ? known.object->aside : nullptr;
-}
-
 GetCode delta_link_table(ZOP_HANDLE handle, u32 id, TABH** table, bool* is_copy) {
   const ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection) return ZOPGET_NO_HANDLE;
-  const DELTA_HEAD* head = nullptr;
-  std::shared_ptr<TABH> aside;
   if (!connection->delta.off) {
     const LockGuard guard(lock);
     const Registration known = find({handle, id});
-    if (known && known.object->is_shared() && may_be_named(known)) {
-      head = lines_of(known);
-      if (head) touch(known);
-      aside = known.object->aside;
-      known.object->is_lent = !aside && known.registry->caller != 0;
-      if (head && !aside) claim(*head);
+    const bool is_there = known && known.object->is_shared() && may_be_named(known);
+    if (TABH* lines = is_there ? lines_of(known) : nullptr) {
+      return hand_out(known, lines, table, is_copy);
     }
   }
-  if (!head) return no_object(*connection, id);
-  if (!*table && aside) {
-    *table = ItCreateU(u"as sent", aside->line_width, 0, 0);
-    if (!*table) return ZOPGET_NO_MEMORY;
-    *is_copy = true;
-  }
-  if (*table && *table != table_of(head)) return relocate(handle, id, *head, *table, *is_copy);
-  *table = table_of(head);
-  return ZOPGET_OK;
+  return no_object(*connection, id);
 }
 
 GetCode ox_confirm(ZOP_HANDLE handle, u32 id, ConfirmCode code) {
@@ -213,34 +189,67 @@ GetCode ox_confirm(ZOP_HANDLE handle, u32 id, ConfirmCode code) {
   return ZOPGET_OK;
 }
 
-GetCode delta_find_table(ZOP_HANDLE handle, u32 id, DELTA_HEAD** head) {
-  *head = delta_table_of(handle, id);
+GetCode delta_expect_changes(ZOP_HANDLE handle, u32 id, u32* width) {
   const ZopCntl* connection = active_connection(handle);
-  return !connection || has_given(*connection, id) ? ZOPGET_OK : no_object(*connection, id);
+  if (connection && !has_given(*connection, id)) return no_object(*connection, id);
+  const LockGuard guard(lock);
+  const Registration known = connection ? find({handle, id}) : Registration{};
+  const bool is_there = known && !known.object->discarded && !known.object->withdrawn;
+  *width = is_there ? table_of(known.object->head)->line_width : 0;
+  return ZOPGET_OK;
+}
+
+GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines) {
+  u32 width;
+  const LockGuard guard(lock);
+  if (const GetCode failure = delta_expect_changes(handle, id, &width)) return failure;
+  if (width == 0) return ZOPGET_OK;
+  const Registration known = find({handle, id});
+  TABH* const table = table_of(known.object->head);
+  *lines = make_alike(table);
+  if (!*lines) return ZOPGET_NO_MEMORY;
+  // Else a large table would take its memory twice.
+  if (is_in_hand(known)) ox_tSwapLines(table, lines->get());
+  return ZOPGET_OK;
+}
+
+GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines) {
+  const LockGuard guard(lock);
+  const DELTA_HEAD* head = delta_table_of(handle, id);
+  if (!head) return ZOPGET_OK;
+  const u32 width = table_of(head)->line_width;  // another one if the object has moved
+  if (width != lines->line_width) return partner_fault(handle, u"CALL_FUNCTION_TABINFO", {width});
+  ox_tSwapLines(table_of(head), lines);
+  return ZOPGET_OK;
 }
 
 DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id) {
   if (!active_connection(handle)) return nullptr;
   const LockGuard guard(lock);
-  return playable(handle, id);
+  const Registration known = find({handle, id});
+  if (!known || known.object->discarded || known.object->withdrawn) return nullptr;
+  TABH* lines = nullptr;
+  if (takes_changes(known)) {
+    lines = lines_of(known);
+  } else {
+    give_up(known);
+  }
+  return lines ? &lines->extension->second->registration : nullptr;
 }
 
 GetCode ox_deltapb(ZOP_HANDLE handle, const DeltaLogEntry* change, void** line) {
   if (line) *line = nullptr;
-  DELTA_HEAD* head = nullptr;
-  if (const GetCode failure = delta_find_table(handle, change->id, &head)) return failure;
+  const ZopCntl* connection = active_connection(handle);
+  if (connection && !has_given(*connection, change->id)) return no_object(*connection, change->id);
+  const LockGuard guard(lock);
+  const DELTA_HEAD* head = delta_table_of(handle, change->id);
   if (!head) {
     ZOP_TRACE(handle, u"==== ox_deltapb: handle %u, id %u do not exist any more\n", handle,
               change->id);
     return ZOPGET_OK;
   }
-  {
-    // Tables have no use for the start and the end of a playback; dumps show this mark.
-    const LockGuard guard(lock);
-    if (const Registration known = find({handle, change->id})) {
-      known.object->playback_running = change->operation != kDeltaRebuild;
-    }
-  }
+  // Tables have no use for the start and the end of a playback; dumps show this mark.
+  find({handle, change->id}).object->playback_running = change->operation != kDeltaRebuild;
   i32 result = 0;
   if (!tables::attempt(
           [&] { result = ox_tOp(table_of(head), change->operation, change->line, line); })) {

@@ -1,6 +1,9 @@
 #include "call/delta_reader.h"
 
+#include <new>
+
 #include "base/big_endian.h"
+#include "call/delta_registry.h"
 #include "call/line_allowance.h"
 #include "call/parameter_reader.h"
 #include "call/partner_fault.h"
@@ -45,6 +48,10 @@ GetCode read_object_id(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32
       return ox_confirm(connection.handle, object, kConfirmReceived);
     case kIdDeltaWithdraw:
       delta_trace_at(connection, 2, kDeltaGetWithdraw, object);
+      if (!descriptor.changes.empty()) {  // it counts behind them
+        descriptor.changes.push_back({.change = {.id = object}, .is_withdrawal = true});
+        return ZOPGET_OK;
+      }
       return ox_confirm(connection.handle, object, kConfirmWithdrawn);
     default:
       delta_trace_at(connection, 2, kDeltaGetRequest, object);
@@ -52,17 +59,31 @@ GetCode read_object_id(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32
   }
 }
 
-GetCode play_back(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaEvent event, u32 length) {
-  const DeltaLogEntry* change = &descriptor.delta_op;
-  delta_trace_at(connection, 2, event, change->id, change);
-  const bool adds_line = change->operation == kDeltaAppend || change->operation == kDeltaInsert;
+// The current container, of length bytes, is the line of the change.
+GetCode keep_change(ZopCntl& connection, ZopRecvDesc& descriptor, u32 length) {
+  std::vector<u8>& lines = descriptor.changed_lines;
+  const std::size_t start = lines.size();
+  descriptor.changes.push_back({.change = descriptor.delta_op, .line = start, .length = length});
+  return read_growing(connection, length, [&](u32 size) {
+    lines.resize(start + size);
+    return &lines[start];
+  });
+}
+
+GetCode read_line(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaEvent event, u32 length) {
+  const ZOP_HANDLE handle = connection.handle;
+  const DeltaLogEntry& change = descriptor.delta_op;
+  delta_trace_at(connection, 2, event, change.id, &change);
+  u32 width;
+  if (const GetCode failure = delta_expect_changes(handle, change.id, &width)) return failure;
+  const bool adds_line = change.operation == kDeltaAppend || change.operation == kDeltaInsert;
   // A client has chosen the widths of its tables itself.
   if (adds_line && connection.role != kRoleClient) {
-    const DELTA_HEAD* head = delta_table_of(connection.handle, change->id);
-    const u32 width = head ? ItLengU(table_of(head)) : 0;
     if (const GetCode refusal = allow_lines(connection, descriptor, 1, width)) return refusal;
   }
-  return zop_delta_playback(change, connection.handle, length);
+  if (width != 0) return keep_change(connection, descriptor, length);
+  ZOP_TRACE(connection, u"=== Delta: receiving data for deleted table %u %ld\n", handle, change.id);
+  return zopget_read(connection, nullptr, length);
 }
 
 GetCode read_change(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32 length) {
@@ -71,14 +92,35 @@ GetCode read_change(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32 le
   const DeltaLogEntry* change = &descriptor.delta_op;
   descriptor.delta_op = {
       .id = get32(bytes + 4), .operation = get32(bytes), .line = get32(bytes + 8)};
-  if (id == kIdDeltaLog) return play_back(connection, descriptor, kDeltaGetLog, 0);
-  if (id == kIdDeltaLogMore) {
-    delta_trace_at(connection, 2, kDeltaGetLogMore, change->id, change);
-    return ZOPGET_OK;
-  }
+  if (id == kIdDeltaLog) return read_line(connection, descriptor, kDeltaGetLog, 0);
+  const bool has_line = id == kIdDeltaLogMore;
+  delta_trace_at(connection, 2, has_line ? kDeltaGetLogMore : kDeltaGetFull, change->id, change);
+  if (has_line) return ZOPGET_OK;
   descriptor.delta_state = kRebuild;
   descriptor.used_length = 0;
-  return play_back(connection, descriptor, kDeltaGetFull, 0);
+  descriptor.changes.push_back({.change = *change});
+  return delta_begin_rebuild(connection.handle, change->id, &descriptor.changes.back().lines);
+}
+
+GetCode read_container(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32 length) {
+  switch (id) {
+    case kIdDeltaData:
+      return read_line(connection, descriptor, kDeltaGetData, length);
+    case kIdDeltaLog:
+    case kIdDeltaLogMore:
+    case kIdDeltaFull:
+      return read_change(connection, descriptor, id, length);
+    default:
+      return read_object_id(connection, descriptor, id, length);
+  }
+}
+
+GetCode play_back(ZOP_HANDLE handle, const ArrivedChange& arrived, const u8* lines) {
+  const DeltaLogEntry& change = arrived.change;
+  if (arrived.is_withdrawal) return ox_confirm(handle, change.id, kConfirmWithdrawn);
+  const GetCode result = zop_delta_playback(&change, handle, arrived.length, lines + arrived.line);
+  if (result != ZOPGET_OK || !arrived.lines) return result;
+  return delta_end_rebuild(handle, change.id, arrived.lines.get());
 }
 
 }  // namespace
@@ -87,28 +129,29 @@ GetCode ox_zopdelta(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 leng
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return not_referenced(handle, u"ox_zopdelta");
   descriptor->delta_handle = handle;
-  switch (id) {
-    case kIdDeltaData:
-      return play_back(*connection, *descriptor, kDeltaGetData, length);
-    case kIdDeltaLog:
-    case kIdDeltaLogMore:
-    case kIdDeltaFull:
-      return read_change(*connection, *descriptor, id, length);
-    default:
-      return read_object_id(*connection, *descriptor, id, length);
+  try {
+    return read_container(*connection, *descriptor, id, length);
+  } catch (const std::bad_alloc&) {
+    return ZOPGET_NO_MEMORY;
   }
 }
 
-GetCode zop_delta_playback(const DeltaLogEntry* change, ZOP_HANDLE handle, u32 length) {
-  ZopCntl* connection = zop_get_cntl(handle);
-  if (!connection) return not_referenced(handle, u"zop_delta_playback");
-  DELTA_HEAD* head = nullptr;
-  if (const GetCode failure = delta_find_table(handle, change->id, &head)) return failure;
-  if (!head) {
-    ZOP_TRACE(*connection, u"=== Delta: receiving data for deleted table %u %ld\n", handle,
-              change->id);
-    return zopget_read(*connection, nullptr, length);
+GetCode zop_play_back_changes(ZOP_HANDLE handle, const ZopRecvDesc& descriptor) {
+  const platform::LockGuard guard(deltas::lock);
+  for (const ArrivedChange& arrived : descriptor.changes) {
+    const GetCode failure = play_back(handle, arrived, descriptor.changed_lines.data());
+    if (failure) return failure;
   }
+  return ZOPGET_OK;
+}
+
+GetCode zop_delta_playback(const DeltaLogEntry* change, ZOP_HANDLE handle, u32 length,
+                           const u8* data) {
+  const ZopCntl* connection = zop_get_cntl(handle);
+  if (!connection) return not_referenced(handle, u"zop_delta_playback");
+  const platform::LockGuard guard(deltas::lock);
+  const DELTA_HEAD* head = delta_table_of(handle, change->id);
+  if (!head) return ZOPGET_OK;
 
   const ZopTypeDescription description = line_description_of(head);
   if (length != 0 && holds_address(description.desc_type)) {
@@ -121,7 +164,7 @@ GetCode zop_delta_playback(const DeltaLogEntry* change, ZOP_HANDLE handle, u32 l
   if (length != 0) {
     ZopValueInfo value;
     zop_valinfo_from_param(&value, line, &description);
-    ZopReadSource source = {handle};
+    ZopReadSource source = {handle, data};
     if (const GetCode failure = zop_getdata(&source, &value, length, kReadPlain)) return failure;
     note_received(table_of(head), length);
   }

@@ -7,6 +7,8 @@
 // Any of them. A wrong length and an id that names nothing are a partner_fault.
 GetCode ox_zopdelta(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 length);
 
-// Plays a change back; length bytes of the current container are its line. They are dropped when
-// the table is gone.
-GetCode zop_delta_playback(const DeltaLogEntry* change, ZOP_HANDLE handle, u32 length);
+// At the end of the message: plays all changes back in one step.
+GetCode zop_play_back_changes(ZOP_HANDLE handle, const ZopRecvDesc& descriptor);
+// One of them, whose line has length bytes there.
+GetCode zop_delta_playback(const DeltaLogEntry* change, ZOP_HANDLE handle, u32 length,
+                           const u8* line);

@@ -54,18 +54,17 @@ struct DeltaObject {
   bool playback_running;
   bool changed;     // in a way that the partner has not been told
   u64 since;        // entries of the log before this one belong to an earlier life of the id
-  bool is_lent;     // by the registry's caller, until the call back is answered
-  bool is_kept;     // made for a call back that this client has served
-  bool is_touched;  // by the message that the registry's toucher reads or writes
-  bool ends_soon;   // with that message
+  bool is_brought;  // by a call: the table goes with the connection, whichever thread uses that
 
   u64 messages_before;  // that this side had sent when this life of the id began
+  u64 named_in;         // the last message of this side that had the table as a parameter
   u64 brought_in;       // the last served call that had the table as a parameter
   u64 brought_as;       // the hash of that parameter's name; 0 when there were several
+  u32 ends_with;        // the served call, counted from 1, after which the program may delete it
 
   u32 sent_in;                  // the call of this side that awaits its reply, counted from 1
   u64 sent_during;              // the served call at that time
-  bool is_left;                 // to the call, by a receive that has brought a call back
+  bool is_named;                // by the last receive of its reply
   std::shared_ptr<TABH> aside;  // the lines as they were sent, if the table has changed since
 
   bool is_shared() const { return !discarded && !confirmation_requested && !withdrawn; }

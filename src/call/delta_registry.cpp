@@ -5,7 +5,6 @@
 
 #include "call/table_deltas.h"
 #include "core/trace_files.h"
-#include "platform/notices.h"
 #include "tables/table_operations.h"
 
 namespace deltas {
@@ -57,14 +56,6 @@ void note_base(DeltaRegistry& registry) REQUIRES(lock) {
 
 constinit platform::Lock lock = {};
 
-u32 this_thread() {
-  static constinit std::atomic<u32> last_number = 0;
-  static constinit thread_local u32 number = 0;
-  if (number == 0) platform::announce_thread();  // it may do nothing but change a table
-  while (number == 0) number = ++last_number;
-  return number;
-}
-
 ZopCntl* active_connection(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_usable_cntl(handle);
   return connection && !connection->state.closed && !connection->delta.off ? connection : nullptr;
@@ -115,7 +106,8 @@ Registration enter(DeltaRegistry& registry, u32 id, DELTA_HEAD& head) {
   if (!stays) join_chain(entered);
   table_of(&head)->registered = 1;
   head.lo = 0;
-  claim(head);
+  set_owner(head);
+  set_calm(head, kNone);
 
   registry.highest_id = std::max(registry.highest_id, id);
   note_base(registry);
@@ -138,40 +130,30 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) {
   head.info.locinfo = before.locinfo;
 }
 
-void claim(const DELTA_HEAD& head, u32 thread) {
-  head.thread = thread;
-  watch(head);
-}
-
-void watch(const DELTA_HEAD& head) {
-  std::atomic_ref(head.ready_thread).store(0, std::memory_order_relaxed);
-  std::atomic_ref(head.quiet_thread).store(0, std::memory_order_relaxed);
-}
-
-void touch(Registration registration) {
-  if (registration.object->is_touched) return;
-  DeltaRegistry& registry = *registration.registry;
-  try {
-    registry.touched.push_back(registration.id);
-  } catch (const std::bad_alloc&) {
-    registry.log_incomplete = true;
-    return;
+void set_owner(const DELTA_HEAD& head, void* thread) {
+  const std::atomic_ref owner(table_of(&head)->owner);
+  if (owner.exchange(thread, std::memory_order_relaxed) == thread) return;
+  set_calm(head, kNone);
+  for (Registration at = first_of(head); at; at = find(at.object->next)) {
+    at.registry->has_strays = true;
   }
-  registry.toucher = this_thread();
-  registration.object->is_touched = true;
 }
 
-void let_go(DeltaRegistry& registry) {
-  if (registry.touched.empty()) return;
-  const platform::LockGuard guard(lock);
-  for (const u32 id : registry.touched) {
-    DeltaObject* object = registry.find(id);
-    if (!object) continue;
-    object->is_touched = false;
-    watch(*object->head);
-    if (std::exchange(object->ends_soon, false)) give_up({&registry, id, object});
-  }
-  registry.touched.clear();
+bool is_own(const DELTA_HEAD& head) {
+  const std::atomic_ref owner(table_of(&head)->owner);
+  return owner.load(std::memory_order_relaxed) == platform::thread_mark();
+}
+
+bool is_within_reach(const Registration& at) {
+  return at.object->is_brought || is_own(*at.object->head);
+}
+
+Calm calm_of(const DELTA_HEAD& head) {
+  return Calm{std::atomic_ref(head.calm).load(std::memory_order_relaxed)};
+}
+
+void set_calm(const DELTA_HEAD& head, Calm calm) {
+  std::atomic_ref(head.calm).store(calm, std::memory_order_relaxed);
 }
 
 void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry) {

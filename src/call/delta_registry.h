@@ -19,8 +19,8 @@
 #include "zop/parameters.h"
 
 namespace deltas {
-// Guards all registries and every DELTA_HEAD. It is never held while a table changes or a
-// connection writes.
+// Guards all registries, every DELTA_HEAD, and the lines of a table while a message works on them
+// that has not named it. It is never held while a connection waits.
 extern platform::Lock lock;
 }  // namespace deltas
 
@@ -36,19 +36,18 @@ struct DeltaRegistry {
   bool log_incomplete GUARDED_BY(deltas::lock) = false;  // for want of memory
   // Of the partner when it was given the copies.
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
-  // The thread whose call has led to the call back that this client serves; else 0.
-  u32 caller GUARDED_BY(deltas::lock) = 0;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
-  u32 toucher GUARDED_BY(deltas::lock) = 0;      // the thread whose message has touched tables
+  bool has_strays GUARDED_BY(deltas::lock) = false;  // tables may have changed their owner
 
   // What the connection's own thread alone changes, and may read without the lock.
-  u32 highest_id = 0;  // changed under the lock, where other threads read it
-  u64 messages = 0;    // that this side has sent
-  std::vector<u32> touched;
-  std::vector<u32> sent;  // with calls that await their replies, the innermost call's last
-  std::optional<const ZOP_TABLE*> expected;  // of the receive under way; none: no reply is awaited
-  bool drops_reply = false;                  // which then changes nothing
-  bool call_unread = false;                  // the values of the call that has arrived last
+  u32 highest_id = 0;        // changed under the lock, where other threads read it
+  u64 messages = 0;          // that this side has sent
+  std::vector<u32> sent;     // with calls that await their replies, the innermost call's last
+  std::vector<u32> lent;     // to functions until they answer, the innermost call's last
+  std::vector<u32> copies;   // that the receive under way has handed out, and that end with it
+  bool takes_reply = false;  // that receive does
+  bool drops_reply = false;  // which then changes nothing
+  bool call_unread = false;  // the values of the call that has arrived last
 
   u64 log_end() const REQUIRES(deltas::lock) { return log_start + log.size(); }
   bool has_given(u32 id) const { return id != 0 && id <= highest_id; }
@@ -59,9 +58,6 @@ struct DeltaRegistry {
 };
 
 namespace deltas {
-
-// Not 0, and unlike a thread's id never that of an earlier thread.
-u32 this_thread();
 
 // The connection if it is open, this thread may use it and its deltas are on.
 ZopCntl* active_connection(ZOP_HANDLE handle);
@@ -91,23 +87,26 @@ void remove(Registration registration) REQUIRES(lock);
 // info may be null. Its first two fields count only with a locinfo.
 void take_info(DELTA_HEAD& head, const DELTA_INFO* info) REQUIRES(lock);
 
-// The table now belongs to that thread.
-void claim(const DELTA_HEAD& head, u32 thread = this_thread()) REQUIRES(lock);
-// Its next change counts as the first.
-void watch(const DELTA_HEAD& head);
+// The table now belongs to this thread, or to nobody.
+void set_owner(const DELTA_HEAD& head, void* thread = platform::thread_mark()) REQUIRES(lock);
+bool is_own(const DELTA_HEAD& head);
+// Whether a message of this thread may touch the table without naming it.
+bool is_within_reach(const Registration& registration) REQUIRES(lock);
 
-// While a message is at work on a table's lines, other threads wait before they change or delete
-// it. All that a connection has touched are let go together.
-void touch(Registration registration) REQUIRES(lock);
-void let_go(DeltaRegistry& registry);
+// Which changes of its owner's the hook need not look at.
+enum Calm : u32 { kNone = 0, kPreparations = 1, kChanges = 2 };
+Calm calm_of(const DELTA_HEAD& head);
+void set_calm(const DELTA_HEAD& head, Calm calm) REQUIRES(lock);
 
-// Before the lines of a table change, and before it is deleted (delta_sent_tables.cpp).
-void prepare_change(const DELTA_HEAD& head);
-void prepare_deletion(const DELTA_HEAD& head);
-// A copy of the lines as they were sent, and what a reply needs it for. Null without memory: the
-// receive then fails.
-OwnedTable copy_to_keep(const TABH* table);
-void keep_aside(Registration registration, OwnedTable copy) REQUIRES(lock);
+// Before the lines of a table change, or all go (delta_sent_tables.cpp).
+void prepare_change(const DELTA_HEAD& head, bool lines_go) REQUIRES(lock);
+// What has just happened may change whether its calls need the lines of their tables.
+void look_at_sent_again(DeltaRegistry& registry) REQUIRES(lock);
+// An empty table for lines of that one, and one with a copy of them. Null without memory.
+OwnedTable make_alike(const TABH* table) REQUIRES(lock);
+OwnedTable copy_lines(const TABH* table) REQUIRES(lock);
+// The lines as they were sent, for the reply. It fails when they are null.
+void keep_aside(Registration registration, OwnedTable lines) REQUIRES(lock);
 // Whether the receive under way may change the table, as far as that is due to its call.
 bool is_expected(Registration registration) REQUIRES(lock);
 

@@ -5,18 +5,15 @@
 #include "call/delta_registry.h"
 #include "call/owned_table.h"
 #include "call/table_deltas.h"
-#include "platform/clocks.h"
 #include "tables/attempt.h"
-#include "tables/table_operations.h"
+#include "tables/table_change_log.h"
+#include "tables/table_index_policy.h"
+#include "tables/table_storage.h"
 
 using namespace deltas;
 using platform::LockGuard;
 
 namespace {
-
-bool is_receiving(const Registration& at) {
-  return at.registry->connection.delta.receiving_thread == this_thread();
-}
 
 // Whether the reply may bring changes to the lines as they are. While a later call is served that
 // has brought the table, its function may change it like any other of its tables.
@@ -25,115 +22,90 @@ bool needs_lines(const Registration& at) REQUIRES(lock) {
   const u64 served = at.registry->served_call;
   const bool is_served = object.brought_in == served && served != object.sent_during;
   const bool is_with_call = object.sent_in != 0 && !object.withdrawn;
-  return is_with_call && !object.aside && !is_served && !is_receiving(at);
+  const bool is_receiving =
+      at.registry->connection.delta.receiving_thread == platform::thread_mark();
+  return is_with_call && !object.aside && !is_served && !is_receiving;
 }
 
-// False while another thread's message is at work on the lines, or on those kept aside for it.
-bool take_over(const DELTA_HEAD& head, bool to_delete) {
-  const LockGuard guard(lock);
-  bool is_partners = false;
-  for (Registration at = first_of(head); at; at = find(at.object->next)) {
-    const bool is_in_use = at.object->is_touched && (to_delete || !at.object->aside);
-    if (is_in_use && at.registry->toucher != this_thread()) return false;
-    is_partners = is_partners || is_receiving(at);
-  }
-  if (!is_partners) head.thread = this_thread();
-  return true;
+OwnedTable take_lines(TABH* table) REQUIRES(lock) {
+  OwnedTable taken = make_alike(table);
+  if (taken) exchange_lines(taken.get(), table);
+  return taken;
 }
 
-std::optional<DeltaLink> next_to_keep(const DELTA_HEAD& head) {
-  const LockGuard guard(lock);
-  for (Registration at = first_of(head); at; at = find(at.object->next)) {
-    if (needs_lines(at)) return at.link();
-  }
-  std::atomic_ref(head.ready_thread).store(this_thread(), std::memory_order_relaxed);
-  return {};
+bool is_listed(const ZOP_TABLE* tables, const TABH* table) {
+  while (tables && tables->name && tables->ithandle != table) ++tables;
+  return tables && tables->name;
 }
 
-void keep_lines(const TABH* table, DeltaLink link) {
-  OwnedTable copy = copy_to_keep(table);
-  const LockGuard guard(lock);
-  const Registration at = find(link);
-  if (at && needs_lines(at)) keep_aside(at, std::move(copy));
-}
-
-struct Answered {
-  TABH* table;
-  std::shared_ptr<TABH> lines;
-};
-
-// The next table of the innermost call whose lines the reply replaces.
-std::optional<Answered> next_answered(DeltaRegistry& registry, bool succeeded) {
+// The innermost call has been answered, or never will be. What has been kept aside, and changed by
+// the reply, takes the place of the tables' lines.
+void end_call(DeltaRegistry& registry, bool succeeded) REQUIRES(lock) {
   const u32 call = registry.connection.calls.awaited;
-  const LockGuard guard(lock);
-  while (!registry.sent.empty()) {
+  for (; !registry.sent.empty(); registry.sent.pop_back()) {
     const Registration at = find({registry.connection.handle, registry.sent.back()});
-    const u32 sent_in = at ? at.object->sent_in : 0;
-    if (sent_in != 0 && sent_in < call) break;
-    registry.sent.pop_back();
-    if (sent_in == 0) continue;
+    if (!at || at.object->sent_in == 0) continue;
+    if (at.object->sent_in < call) return;
     const bool has_reply = succeeded && is_expected(at) && !at.object->confirmation_requested;
     at.object->sent_in = 0;
     if (!at.object->aside) continue;
-    claim(*at.object->head);
-    if (has_reply) return Answered{table_of(at.object->head), std::exchange(at.object->aside, {})};
-    give_up(at);
+    set_calm(*at.object->head, kNone);
+    if (has_reply) {
+      ox_tSwapLines(table_of(at.object->head), std::exchange(at.object->aside, {}).get());
+    } else {
+      give_up(at);
+    }
   }
-  return {};
-}
-
-// Behind a call back. What the program has listed it leaves to the call until the reply.
-void note_tables_left(DeltaRegistry& registry) {
-  const LockGuard guard(lock);
-  for (const u32 id : registry.sent) {
-    DeltaObject* object = registry.find(id);
-    if (!object || object->sent_in != registry.connection.calls.awaited) continue;
-    object->is_left = is_expected({&registry, id, object});
-  }
-}
-
-GetCode end_call(DeltaRegistry& registry, GetCode code) {
-  while (const std::optional<Answered> answered = next_answered(registry, code == ZOPGET_OK)) {
-    ox_tSwapLines(answered->table, answered->lines.get());
-  }
-  const LockGuard guard(lock);
-  return code == ZOPGET_OK && registry.log_incomplete ? ZOPGET_NO_MEMORY : code;
 }
 
 }  // namespace
 
 namespace deltas {
 
-void prepare_change(const DELTA_HEAD& head) {
-  const std::atomic_ref ready_thread(head.ready_thread);
-  if (ready_thread.load(std::memory_order_relaxed) == this_thread()) return;
-  while (!take_over(head, false)) platform::sleep_ms(1);
-  while (const std::optional<DeltaLink> link = next_to_keep(head)) {
-    keep_lines(table_of(&head), *link);
+void prepare_change(const DELTA_HEAD& head, bool lines_go) {
+  set_owner(head);
+  if (calm_of(head) != kNone) return;
+  TABH* const table = table_of(&head);
+  Registration last;  // that needs the lines: it gets them as they are, if they go
+  for (Registration at = first_of(head); at; at = find(at.object->next)) {
+    if (!needs_lines(at)) continue;
+    if (last) keep_aside(last, copy_lines(table));
+    last = at;
+  }
+  if (last) keep_aside(last, lines_go ? take_lines(table) : copy_lines(table));
+  set_calm(head, kPreparations);
+}
+
+OwnedTable make_alike(const TABH* table) {
+  OwnedTable made(ItCreateU(u"as sent", table->line_width, 0, 0));
+  if (!made || !delta_head_make(made.get())) return nullptr;
+  made->extension->second->registration.info = table->extension->second->registration.info;
+  made->record_width = table->record_width;
+  made->received_length = table->received_length;
+  made->holds_received = table->holds_received;
+  return made;
+}
+
+OwnedTable copy_lines(const TABH* table) {
+  OwnedTable copy = make_alike(table);
+  if (!copy || is_empty(table)) return copy;
+  if (!tables::attempt([&] { tsvAppendBody(copy.get(), table->line_count); })) return nullptr;
+  for (u32 line = 1; line <= table->line_count; ++line) {
+    std::memcpy(tsvLineAddr(copy.get(), line - 1),
+                tsvLineAddr(table, ox_tGetPhysLineNr(table, line)), table->line_width);
+  }
+  copy->line_count = table->line_count;
+  return copy;
+}
+
+void look_at_sent_again(DeltaRegistry& registry) {
+  for (const u32 id : registry.sent) {
+    if (const DeltaObject* object = registry.find(id)) set_calm(*object->head, kNone);
   }
 }
 
-void prepare_deletion(const DELTA_HEAD& head) {
-  while (!take_over(head, true)) platform::sleep_ms(1);
-}
-
-OwnedTable copy_to_keep(const TABH* table) {
-  OwnedTable copy(ItCreateU(u"as sent", table->line_width, 0, 0));
-  if (!copy || !delta_head_make(copy.get())) return nullptr;
-  copy->extension->second->registration.info = table->extension->second->registration.info;
-  copy->record_width = table->record_width;
-  copy->received_length = table->received_length;
-  copy->holds_received = table->holds_received;
-  const bool is_whole = tables::attempt([&] {
-    for (u32 line = 1; line <= table->line_count; ++line) {
-      std::memcpy(ox_tappend(copy.get(), nullptr), ox_tget(table, line), table->line_width);
-    }
-  });
-  return is_whole ? std::move(copy) : nullptr;
-}
-
-void keep_aside(Registration at, OwnedTable copy) {
-  at.object->aside = std::move(copy);
+void keep_aside(Registration at, OwnedTable lines) {
+  at.object->aside = std::move(lines);
   if (at.object->aside) return;
   // The reply has nothing to change, and so must fail.
   at.registry->log_incomplete = true;
@@ -143,15 +115,20 @@ void keep_aside(Registration at, OwnedTable copy) {
 
 bool is_expected(Registration registration) {
   const DeltaRegistry& registry = *registration.registry;
+  const DeltaObject& object = *registration.object;
   if (registry.drops_reply) return false;
-  const u32 call = registry.connection.calls.awaited;
-  if (!registry.expected || registration.object->sent_in != call) return true;
-  const ZOP_TABLE* table = *registry.expected;
-  while (table && table->name && table->ithandle != table_of(registration.object->head)) ++table;
-  return table && table->name;
+  return !registry.takes_reply || object.is_named ||
+         object.sent_in != registry.connection.calls.awaited;
 }
 
 }  // namespace deltas
+
+void delta_take(const TABH* table) {
+  const DELTA_HEAD* head = delta_head_get(table);
+  if (!head || is_own(*head)) return;
+  const LockGuard guard(lock);
+  set_owner(*head);
+}
 
 void delta_note_sent(ZOP_HANDLE handle, u32 id) {
   if (id == 0) return;
@@ -167,11 +144,21 @@ void delta_note_sent(ZOP_HANDLE handle, u32 id) {
   }
   known.object->sent_in = registry.connection.calls.awaited;
   known.object->sent_during = registry.served_call;
-  known.object->is_left = false;
+  known.object->is_named = false;
+  set_calm(*known.object->head, kNone);
 }
 
 void delta_expect_reply(ZOP_HANDLE handle, const ZOP_TABLE* tables) {
-  if (DeltaRegistry* registry = registry_of(handle)) registry->expected = tables;
+  for (const ZOP_TABLE* table = tables; table && table->name; ++table) delta_take(table->ithandle);
+  DeltaRegistry* registry = registry_of(handle);
+  if (!registry) return;
+  registry->takes_reply = true;
+  const LockGuard guard(lock);
+  for (const u32 id : registry->sent) {
+    DeltaObject* object = registry->find(id);
+    if (!object || object->sent_in != registry->connection.calls.awaited) continue;
+    object->is_named = is_listed(tables, table_of(object->head));
+  }
 }
 
 void delta_drop_reply(ZOP_HANDLE handle) {
@@ -181,14 +168,16 @@ void delta_drop_reply(ZOP_HANDLE handle) {
 GetCode delta_receive_done(ZOP_HANDLE handle, GetCode code, bool awaited_reply) {
   DeltaRegistry* registry = registry_of(handle);
   if (!registry) return code;
-  if (awaited_reply && !registry->sent.empty()) {
-    if (code == ZOPGET_CALL) {
-      note_tables_left(*registry);
-    } else if (code != ZOPGET_INTERRUPTED) {
-      code = end_call(*registry, code);
-    }
+  const LockGuard guard(lock);
+  const bool has_ended = awaited_reply && code != ZOPGET_CALL && code != ZOPGET_INTERRUPTED;
+  if (has_ended && !registry->sent.empty()) {
+    end_call(*registry, code == ZOPGET_OK);
+    if (code == ZOPGET_OK && registry->log_incomplete) code = ZOPGET_NO_MEMORY;
   }
-  registry->expected.reset();
-  registry->drops_reply = false;
+  for (const u32 id : std::exchange(registry->copies, {})) {
+    if (const Registration copy = find({handle, id})) give_up(copy);
+  }
+  look_at_sent_again(*registry);
+  registry->takes_reply = registry->drops_reply = false;
   return code;
 }

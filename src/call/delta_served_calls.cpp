@@ -21,28 +21,16 @@ void change_call(ZOP_HANDLE handle, bool unread) {
   registry->call_unread = unread;
   const LockGuard guard(lock);
   ++registry->served_call;
-  // Its function may have changed what this side's calls have sent.
-  for (const u32 id : registry->sent) {
-    if (const DeltaObject* object = registry->find(id)) watch(*object->head);
-  }
-}
-
-// The connection if it is a client's whose tables have copies.
-ZopCntl* client_connection(ZOP_HANDLE handle) {
-  ZopCntl* connection = active_connection(handle);
-  return connection && zop_stx_is_calling(*connection) ? connection : nullptr;
+  look_at_sent_again(*registry);
 }
 
 }  // namespace
 
 void delta_call_begins(ZOP_HANDLE handle) {
-  ZopCntl* connection = client_connection(handle);
-  if (!connection) return;
+  const ZopCntl* connection = active_connection(handle);
+  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  if (!registry || !zop_stx_is_calling(*connection)) return;
   const LockGuard guard(lock);
-  DeltaRegistry* registry = connection->delta.registry;
-  if (registry && registry->caller != 0) return;
-  connection->delta.calling_thread = this_thread();
-  if (!registry) return;
   // A partner that was taken for one of one byte a character may have turned out to have two. Its
   // copies then lack the fields and the characters that only this side knows.
   const u32 char_size = connection->format.char_size;
@@ -50,30 +38,10 @@ void delta_call_begins(ZOP_HANDLE handle) {
   for (auto& [id, object] : registry->objects) give_up({registry, id, &object});
 }
 
-void delta_call_arrived(ZOP_HANDLE handle) {
-  change_call(handle, true);
-  ZopCntl* connection = client_connection(handle);
-  if (!connection) return;
-  const LockGuard guard(lock);
-  DeltaRegistry* registry = make_registry(*connection);
-  if (registry) registry->caller = connection->delta.calling_thread;
-}
+void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle, true); }
+void delta_call_answered(ZOP_HANDLE handle) { change_call(handle, false); }
 
-void delta_call_answered(ZOP_HANDLE handle) {
-  change_call(handle, false);
-  const ZopCntl* connection = client_connection(handle);
-  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
-  if (!registry) return;
-  const LockGuard guard(lock);
-  const u32 caller = registry->caller;
-  if (connection->calls.owed <= 1) registry->caller = 0;
-  if (caller == 0) return;
-  for (auto& [id, object] : registry->objects) {
-    if (std::exchange(object.is_lent, false)) claim(*object.head, caller);
-  }
-}
-
-void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name) {
+void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, bool ends_with_call) {
   if (id == 0) return;
   const LockGuard guard(lock);
   const Registration known = find({handle, id});
@@ -81,6 +49,23 @@ void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name) {
   const u64 call = known.registry->served_call;
   const bool is_repeated = std::exchange(known.object->brought_in, call) == call;
   known.object->brought_as = is_repeated ? 0 : hash_of(name);
+  if (!ends_with_call) return;
+  known.registry->lent.push_back(id);
+  known.object->ends_with = known.registry->connection.calls.owed;
+}
+
+void delta_end_parameters(ZOP_HANDLE handle) {
+  const ZopCntl* connection = active_connection(handle);
+  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  if (!registry) return;
+  const LockGuard guard(lock);
+  for (std::vector<u32>& lent = registry->lent; !lent.empty(); lent.pop_back()) {
+    DeltaObject* object = registry->find(lent.back());
+    if (!object || object->ends_with == 0) continue;
+    if (object->ends_with < connection->calls.owed) return;
+    append_to_log(*registry, {lent.back(), kDeltaPop, 0, 0});
+    object->ends_with = 0;
+  }
 }
 
 bool delta_is_parameter(ZOP_HANDLE handle, u32 id) {

@@ -80,11 +80,26 @@ TEST_F(CallsBack, LeaveTheCallersTablesToItWhicheverThreadServesThem) {
     const ZOP_RC rc = ZopGetDataU(client, nullptr, nullptr);
     return rc != ZOP_OK ? rc : ZopSendDataU(client, nullptr, nullptr);
   };
-  for (ZOP_TABLE* tables : {flights.tables, static_cast<ZOP_TABLE*>(nullptr)}) {
-    EXPECT_EQ(call_with_helpers(tables, answer), ZOP_OK);
-  }
-  EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 3, 4, 2, 3, 4}));
+  EXPECT_EQ(call_with_helpers(flights, answer), ZOP_OK);
+  EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 3, 4}));
   hang_up();
+}
+
+// Which the program may then delete.
+TEST_F(CallsBack, AndAnswersEndTheTablesThatTheyDoNotName) {
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights;
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    EXPECT_EQ(numbers_in(flights.table()), Numbers{1});
+    const ZOP_RC rc = ZopRaiseU(server, u"FULL");
+    ItDeleteU(flights.table());
+    return rc;
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  for (int calls = 0; calls < 3; ++calls) {
+    EXPECT_EQ(call(u"Z_F", nullptr, nullptr, FlightsParameter(own.get())), ZOP_EXCEPTION);
+  }
 }
 
 TEST_F(CallsBack, BringAKeptTableToWhicheverThreadCalls) {

@@ -43,6 +43,15 @@ enum DeltaMode : u32 {
   kRebuild = 2,   // they replace that copy
 };
 
+// Of a table that both sides keep. It is played back when the whole message has come.
+struct ArrivedChange {
+  DeltaLogEntry change;
+  std::size_t line = 0;  // where its data begin in changed_lines
+  u32 length = 0;
+  OwnedTable lines = nullptr;  // of a table that comes whole
+  bool is_withdrawal = false;  // of the partner's copy
+};
+
 // Of a parameter or table. Cut, it could be that of another.
 constexpr u32 kLongestParameterName = 132;
 
@@ -88,19 +97,20 @@ struct ZopRecvDesc {
   // ---- The table being received ----
   ITAB_H table = nullptr;  // null: its lines are dropped
   u32 line_type = 0;
-  u32 lines = 0;                     // still to come
-  u32 line_length = 0;               // in this side's layout
-  u32 sent_line_length = 0;          // in the partner's
-  u32 used_length = 0;               // of a compressed line; 0: all of it
-  u32 declared_width = 0;            // of a line, as far as the program has chosen it
-  OwnedTable lz_table;               // the compressed pieces so far
-  std::shared_ptr<TABH> kept_aside;  // holds the table, if it is none of the program's
+  u32 lines = 0;             // still to come
+  u32 line_length = 0;       // in this side's layout
+  u32 sent_line_length = 0;  // in the partner's
+  u32 used_length = 0;       // of a compressed line; 0: all of it
+  u32 declared_width = 0;    // of a line, as far as the program has chosen it
+  OwnedTable lz_table;       // the compressed pieces so far
   MoveCallback table_move = nullptr;
   void* table_move_context = nullptr;
   DeltaMode delta_state = kOrdinaryReceive;
   ZOP_HANDLE delta_handle = 0;
   u32 delta_id = 0;
   DeltaLogEntry delta_op = {};
+  std::vector<ArrivedChange> changes;
+  std::vector<u8> changed_lines;
 
   // For the bound on what a partner can make this side allocate (line_allowance.h).
   double bytes_before = 0;  // that the connection had read when this receive began

@@ -2,6 +2,7 @@
 
 #include <source_location>
 
+#include "call/delta_reader.h"
 #include "call/parameter_reader.h"
 #include "call/partner_fault.h"
 #include "call/partner_format_reader.h"
@@ -89,13 +90,18 @@ GetCode run_loop(ZOP_HANDLE handle, ReceivePhase phase, ZopRecvDesc& descriptor)
   ox_zopstartread(handle);
   if (descriptor.cntl) descriptor.bytes_before = descriptor.cntl->statistics.read_bytes;
   GetCode code = ox_zopget(handle, phase, &descriptor);
+  // The message has ended within a table, which must not pass for a whole one.
+  if (code == ZOPGET_OK && descriptor.table) {
+    code = partner_fault(handle, u"CALL_FUNCTION_TABINFO", {descriptor.lines});
+  }
   if (connection_of(handle, descriptor)) {
+    const bool has_come = code == ZOPGET_OK || (code >= ZOPGET_MESSAGE && code < ZOPGET_CLOSED);
+    const GetCode failure = has_come ? zop_play_back_changes(handle, descriptor) : ZOPGET_OK;
+    if (failure) code = failure;
     code = delta_receive_done(handle, code, awaits_reply);
     delta_set_enabled(handle, false);
   }
-  if (code != ZOPGET_OK || !descriptor.table) return code;
-  // The message has ended within a table, which must not pass for a whole one.
-  return partner_fault(handle, u"CALL_FUNCTION_TABINFO", {descriptor.lines});
+  return code;
 }
 
 // Most handlers only answer their code, and the program would find no last error.

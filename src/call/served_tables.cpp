@@ -60,10 +60,11 @@ void zop_free_empty_tables(const ZOP_TABLE* tables) {
   }
 }
 
-void zop_hand_tables_on(const ZOP_TABLE* tables) {
+void zop_hand_tables_on(ZOP_HANDLE handle, const ZOP_TABLE* tables) {
   for (const ZOP_TABLE& entry : entries(tables)) {
     if (entry.newitab == kMadeByReference) delta_hand_on(entry.ithandle);
   }
+  delta_end_parameters(handle);
 }
 
 void zop_abandon_tables(ZOP_TABLE* tables) {

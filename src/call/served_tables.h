@@ -25,8 +25,8 @@ void zop_free_empty_tables(const ZOP_TABLE* tables);
 
 // When it has failed: leaves only the tables that the program is to free, each in one entry.
 void zop_abandon_tables(ZOP_TABLE* tables);
-// Before the answer's log of changes is written.
-void zop_hand_tables_on(const ZOP_TABLE* tables);
+// Before the answer's log of changes is written. Also those that it doesn't name.
+void zop_hand_tables_on(ZOP_HANDLE handle, const ZOP_TABLE* tables);
 // Deletes those that are the library's, and clears their entries.
 void zop_delete_made_tables(ZOP_TABLE* tables);
 

@@ -71,14 +71,14 @@ IoCode write_reply(ZOP_HANDLE handle, const ZOP_PARAMETER* exporting, const ZOP_
   IoCode code = ZopBackNew(&reply, &kNoCallOps, handle, kCallOrdinary, kDetailPlain);
   if (code == ZOPIO_OK) code = zop_send_param_list(&reply, exporting, nullptr, tables);
   if (code != ZOPIO_OK) return code;
-  zop_hand_tables_on(tables);
+  zop_hand_tables_on(handle, tables);
   return ZopBackEnd(&reply);
 }
 
 IoCode write_exception(ZOP_HANDLE handle, TextView key, const ZOP_TABLE* tables) {
   ox_zopqueue(handle, kQueueSend);
   if (const IoCode code = put_empty(handle, kIdReply)) return code;
-  zop_hand_tables_on(tables);
+  zop_hand_tables_on(handle, tables);
   if (const IoCode code = ox_zopplog(handle)) return code;
   if (const IoCode code = put_text(handle, kIdException, key)) return code;
   return ox_zopput_end(handle);

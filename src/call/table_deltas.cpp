@@ -6,6 +6,7 @@
 #include "call/delta_registry.h"
 #include "call/structure_types.h"
 #include "core/trace_files.h"
+#include "platform/notices.h"
 #include "tables/attempt.h"
 #include "tables/raise.h"
 #include "tables/table_operations.h"
@@ -54,7 +55,7 @@ bool wants_changes(const DeltaObject& object) {
 void log_change(Registration at, const DeltaLogEntry& change) REQUIRES(lock) {
   DeltaObject& object = *at.object;
   if (!wants_changes(object)) return;
-  if (at.registry->connection.delta.receiving_thread == this_thread()) {
+  if (at.registry->connection.delta.receiving_thread == platform::thread_mark()) {
     // Both sides have changed it, and what has been logged here no longer fits the lines.
     if (object.changed && !object.confirmation_requested) log_rebuild(at);
     return;
@@ -69,7 +70,25 @@ void log_change(Registration at, const DeltaLogEntry& change) REQUIRES(lock) {
 // What happens to a table as a whole, or is said about it.
 void log_event(Registration at, u32 operation) REQUIRES(lock) {
   if (at.object->is_shared()) append_to_log(*at.registry, {at.id, operation, 0, 0});
+  if (operation == kDeltaPop) at.object->ends_with = 0;
   if (operation == kDeltaDiscard) remove(at);
+}
+
+bool is_change(u32 operation) { return !is_notice(operation) && operation != kDeltaPop; }
+
+void log_everywhere(const DELTA_HEAD& head, u32 operation, u32 line, u32 info) REQUIRES(lock) {
+  bool wanted = false;
+  for (Registration at = first_of(head), next; at; at = next) {
+    next = find(at.object->next);
+    if (is_change(operation)) {
+      log_change(at, {at.id, operation, line, info});
+      wanted = wanted || wants_changes(*at.object);
+    } else {
+      log_event(at, operation);
+    }
+  }
+  const bool is_ready = is_change(operation) && calm_of(head) == kPreparations;
+  if (is_ready && !wanted) set_calm(head, kChanges);
 }
 
 u32 tell_of_move(ZOP_HANDLE handle, ZOP_HANDLE other, bool where_chain_begins) {
@@ -109,13 +128,14 @@ u32 ox_regtable(DELTA_HEAD* head, ZOP_HANDLE handle, const DELTA_INFO* info, boo
 
   const LockGuard guard(lock);
   take_info(*head, info);
-  claim(*head);
+  set_owner(*head);
   const Registration known = find_in_chain(*head, handle);
   // An earlier call that awaits its reply goes on with the partner's present copy.
   const u32 sent_in = known ? known.object->sent_in : 0;
   const bool is_free = sent_in == 0 || sent_in == connection->calls.awaited;
   if (known && known.object->is_shared() && is_free && !known.object->aside) {
     if (is_new) *is_new = false;
+    known.object->named_in = known.registry->messages + 1;
     return known.id;
   }
   DeltaRegistry* registry = make_registry(*connection);
@@ -133,33 +153,26 @@ bool delta_is_shared(ZOP_HANDLE handle, const TABH* table) {
 }
 
 i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 info) {
-  const bool is_change = !is_notice(operation) && operation != kDeltaPop;
-  if (operation == kDeltaDiscard) prepare_deletion(*registration);
-  if (is_change) prepare_change(*registration);
-  if (operation == kLinesChangeSoon) return 0;
-  const std::atomic_ref quiet_thread(registration->quiet_thread);
-  const u32 thread = this_thread();
+  const DELTA_HEAD& head = *registration;
   // Filling a table takes the lock only until the table is due to go whole.
-  if (is_change && quiet_thread.load(std::memory_order_relaxed) == thread) return 0;
-
-  const LockGuard guard(lock);
-  if (operation == kDeltaConfirm || operation == kDeltaReject) {
-    if (const Registration at = first_of(*registration)) {
-      append_to_log(*at.registry, {at.id, operation, line, info});
-    }
+  if (is_change(operation) && is_own(head) &&
+      calm_of(head) >= (operation < kLinesChangeSoon ? kChanges : kPreparations)) {
     return 0;
   }
-  bool wanted = false;
-  for (Registration at = first_of(*registration), next; at; at = next) {
-    next = find(at.object->next);
-    if (is_change) {
-      log_change(at, {at.id, operation, line, info});
-      wanted = wanted || wants_changes(*at.object);
-    } else {
-      log_event(at, operation);
-    }
+  platform::announce_thread();  // it may do nothing but change a table
+  const LockGuard guard(lock);
+  if (operation == kTableUsed) {
+    set_owner(head, nullptr);
+  } else if (operation >= kLinesChangeSoon || operation == kDeltaUpdate) {
+    prepare_change(head, operation == kLinesGoSoon);
   }
-  quiet_thread.store(is_change && !wanted ? thread : 0, std::memory_order_relaxed);
+  if (operation == kDeltaConfirm || operation == kDeltaReject) {
+    if (const Registration at = first_of(head)) {
+      append_to_log(*at.registry, {at.id, operation, line, info});
+    }
+  } else if (operation < kLinesChangeSoon) {
+    log_everywhere(head, operation, line, info);
+  }
   return 0;
 }
 
@@ -169,12 +182,9 @@ bool delta_set_enabled(ZOP_HANDLE handle, bool suspend) {
   ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection) return false;
   DeltaHead& delta = connection->delta;
-  const bool before = delta.receiving_thread != 0;
-  delta.receiving_thread = suspend ? this_thread() : 0;
-  if (DeltaRegistry* registry = delta.registry) {
-    if (suspend) registry->call_unread = false;
-    let_go(*registry);
-  }
+  const bool before = delta.receiving_thread != nullptr;
+  delta.receiving_thread = suspend ? platform::thread_mark() : nullptr;
+  if (suspend && delta.registry) delta.registry->call_unread = false;
   return before && !delta.off;
 }
 
@@ -199,7 +209,7 @@ void delta_detach_head(ZOP_HANDLE handle) {
 void delta_log_reset(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_usable_cntl(handle);
   if (!connection || !connection->delta.registry) return;
-  connection->delta.receiving_thread = 0;
+  connection->delta.receiving_thread = nullptr;
   const LockGuard guard(lock);
   DeltaRegistry& registry = *connection->delta.registry;
   for (const DeltaLogEntry& entry : registry.log) {

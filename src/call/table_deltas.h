@@ -8,18 +8,21 @@
 // A call's tables. The changes in a reply belong to the lines that were sent. So when such a table
 // changes before the reply has come, in whatever way, its lines are kept aside first. The reply's
 // changes are played back on those, and then they take the place of the table's. Only the tables
-// that the program names when it receives the reply take part in that.
+// that the program names when it receives the reply take part in that, and only they are in the
+// hands of a call back that comes first.
 //
-// Threads. A table belongs to the thread that last changed it, sent it or received it. Apart from
-// a call's tables and its reply, only that thread's messages, and the answer to its call, read or
-// write its lines, whether it is a parameter or not. What another thread receives while it serves a
-// call back returns with the answer. Another thread that otherwise works on one of the table's
-// connections never touches it: it withdraws the object instead, and the table goes whole the next
-// time. So a thread may change or delete its tables while other threads use or close their
-// connections; it waits while a message is at work on the lines. One exception is for the program
-// to mind: a table that it has kept from a call, or a call back, goes to whichever thread receives
-// one that names it as a parameter. The fields of a DELTA_HEAD are for this module alone, except
-// for info, which the table's thread may read.
+// Threads. A table has one owner, TABH::owner: the thread that has last changed it, named it in a
+// call, a receive or an answer, or received it. Once another thread has read it, it is nobody's.
+// That is settled before anything else of the table is looked at, and in one place: set_owner.
+//
+// A message works directly only on the tables that it names, as their thread is busy with it. Any
+// other it touches only if that is its own thread's, or has been brought by a call: such a table
+// goes with the connection. And it does so in one step under the lock. So the changes to send are
+// taken with copies of their lines, and those that arrive are played back when all have come. Where
+// a table is in other hands, its object is withdrawn, and it goes whole the next time.
+//
+// The fields of a DELTA_HEAD are for this module alone, except for info, which the table's thread
+// may read.
 //
 // A connection with deltas off ignores all of this.
 #pragma once
@@ -27,6 +30,7 @@
 #include <optional>
 
 #include "call/delta_records.h"
+#include "call/owned_table.h"
 #include "core/control_block.h"
 
 inline TABH* table_of(const DELTA_HEAD* head) {
@@ -65,6 +69,8 @@ inline void delta_hand_on(const TABH* table) {
 void delta_call_begins(ZOP_HANDLE handle);
 // The call that is being written has the object's table as a parameter.
 void delta_note_sent(ZOP_HANDLE handle, u32 id);
+// Before a message names a table, which may be null: it becomes this thread's.
+void delta_take(const TABH* table);
 // Before the reply is received: it may change only these tables of the call, or nothing at all.
 void delta_expect_reply(ZOP_HANDLE handle, const ZOP_TABLE* tables);
 void delta_drop_reply(ZOP_HANDLE handle);
@@ -77,7 +83,8 @@ IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value);  // nothing for 0
 // ---- What a partner sends ----------------------------------------------------------------------
 // Ids, operations and lines may be anything. These raise no runtime error: they answer a
 // partner_fault that they have reported, or ZOPGET_NO_MEMORY. A head, a table or a line that they
-// give out is good until the receive ends.
+// give out is good until the receive ends if the message has named the table, or else under the
+// lock.
 
 // While the calling thread receives, its changes are not logged for this connection.
 // Answers whether logging was suspended before.
@@ -106,17 +113,23 @@ enum ConfirmCode : u32 {
 // Otherwise an id that has never been given is DELTA_NO_OBJECT.
 GetCode ox_confirm(ZOP_HANDLE handle, u32 id, ConfirmCode code);
 
-// The table to play changes back on. Null when it is gone or another thread's: drop the data then.
-// The first tells an id that has never been given, as DELTA_NO_OBJECT.
-GetCode delta_find_table(ZOP_HANDLE handle, u32 id, DELTA_HEAD** head);
+// The width of the lines that a change has come for; 0 when the table is gone. DELTA_NO_OBJECT for
+// an id that has never been given.
+GetCode delta_expect_changes(ZOP_HANDLE handle, u32 id, u32* width);
+
+// The table to play changes back on, while the caller holds the lock. Null when it is gone or
+// another thread's: then drop the data.
 DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id);
-// What they give may be lines kept aside: who uses them over several containers holds on to this.
-std::shared_ptr<TABH> delta_kept_aside(ZOP_HANDLE handle, u32 id);
 
 // Plays one change back. *line is the line that takes the data which follows, and has the table's
 // width; null when the operation has none or there is no table. line may be null.
 // DELTA_INVALID_LINE for a line that isn't there.
 GetCode ox_deltapb(ZOP_HANDLE handle, const DeltaLogEntry* change, void** line);
+
+// All lines come anew: a table for them, or null when theirs is gone; and the end, when they take
+// their place.
+GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines);
+GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines);
 
 // ---- A call that this side serves --------------------------------------------------------------
 
@@ -124,8 +137,8 @@ GetCode ox_deltapb(ZOP_HANDLE handle, const DeltaLogEntry* change, void** line);
 // are lost; the message then withdraws all objects.
 void delta_call_arrived(ZOP_HANDLE handle);
 
-// The object has come as the table of that name.
-void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name);
+// The object has come as the table of that name. Once it has answered, the program may delete it.
+void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, bool ends_with_call = false);
 // Whether it has, under any name.
 bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 
@@ -134,6 +147,9 @@ bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 // alone goes whole. Its object is withdrawn, and so is that of the caller's table which takes the
 // lines.
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
+
+// Before the answer's log is written: withdraws the objects that end with the call.
+void delta_end_parameters(ZOP_HANDLE handle);
 
 // Before zop_note_answer.
 void delta_call_answered(ZOP_HANDLE handle);

@@ -350,8 +350,25 @@ TEST_F(TableDeltas, AnotherThreadWithdrawsATableInsteadOfTouchingIt) {
 
 TEST_F(TableDeltas, AnotherThreadMayReceiveTheAnswerToACall) {
   share(table);
-  std::jthread([&] { EXPECT_EQ(play(1, kDeltaDelete, 1), ZOPGET_OK); }).join();
+  std::jthread([&] {
+    const ZOP_TABLE named[] = {{u"T", 1, ZOPTYPE_INT1, 1, table}, {}};
+    delta_expect_reply(handle, named);
+    EXPECT_EQ(play(1, kDeltaDelete, 1), ZOPGET_OK);
+  }).join();
   EXPECT_EQ(lines_of(table), Bytes{20});
+}
+
+// Else a partner that reads nothing would hold up all threads that the program has given a table.
+TEST_F(TableDeltas, ATableMayChangeWhileItsLinesAreOnTheirWay) {
+  share(table);
+  for (int i = 0; i < 20'000; ++i) ItAppLineU(table);
+  transport.during["write"] = [&] {
+    transport.during.clear();
+    std::thread([&] { ItFreeU(table); }).join();
+  };
+  const Containers sent = log();
+  EXPECT_EQ(std::ranges::count(sent, kIdLine, &Written::id), 20'002);
+  EXPECT_EQ(log(), Containers{about(kIdDeltaWithdraw, 1)});
 }
 
 // For ThreadSanitizer above all.

@@ -173,17 +173,14 @@ GetCode link_table(ZopCntl& connection, ZopRecvDesc& descriptor, const ZopValueI
   return ZOPGET_OK;
 }
 
-GetCode find_copy(ZopCntl& connection, ZopRecvDesc& descriptor) {
-  DELTA_HEAD* head = nullptr;
-  const GetCode result = delta_find_table(connection.handle, descriptor.delta_op.id, &head);
-  if (result != ZOPGET_OK || !head) return result;
-  descriptor.table = table_of(head);
-  descriptor.kept_aside = delta_kept_aside(connection.handle, descriptor.delta_op.id);
-  descriptor.current = line_description_of(head);
+// The lines take the place of those that there are when the whole message has come.
+void find_copy(const ZopCntl& connection, ZopRecvDesc& descriptor) {
+  descriptor.table = descriptor.changes.back().lines.get();
+  if (!descriptor.table) return;
+  descriptor.current = line_description_of(&descriptor.table->extension->second->registration);
   descriptor.line_type = descriptor.current.desc_type;
   // A server's table has its width from the partner.
   if (connection.role == kRoleClient) descriptor.declared_width = ItLengU(descriptor.table);
-  return ZOPGET_OK;
 }
 
 GetCode find_table(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaMode mode) {
@@ -206,6 +203,7 @@ GetCode find_table(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaMode mode)
     if (const GetCode failure = make_table(connection, descriptor, value)) return failure;
   } else {
     descriptor.table = static_cast<ITAB_H>(value.address);
+    delta_take(descriptor.table);
     descriptor.declared_width = ItLengU(descriptor.table);
   }
   if (wanted) {
@@ -216,11 +214,16 @@ GetCode find_table(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaMode mode)
 }
 
 GetCode begin_table(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaMode mode) {
-  const GetCode result = mode == kRebuild ? find_copy(connection, descriptor)
-                                          : find_table(connection, descriptor, mode);
+  GetCode result = ZOPGET_OK;
+  if (mode == kRebuild) {
+    find_copy(connection, descriptor);
+  } else {
+    result = find_table(connection, descriptor, mode);
+  }
   if (result == ZOPGET_OK && descriptor.table_entry) {
     delta_note_parameter(connection.handle, descriptor.delta_id,
-                         {descriptor.name, descriptor.name_length});
+                         {descriptor.name, descriptor.name_length},
+                         descriptor.table_entry->newitab == kMadeByReference);
   }
   if (result != ZOPGET_OK || !descriptor.table) return result;
   empty(descriptor.table);

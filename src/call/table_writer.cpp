@@ -286,6 +286,7 @@ IoCode zop_send_tables(ZopCallCtx* context, const VEM_UC* name, const VEM_UC* na
   const ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return ZOPIO_ERROR_NOHANDLE;
   if (!table) return ZOPIO_ERROR_INTERNAL;
+  delta_take(table);
   if (holds_address(line_type) && line_type != ZOPTYPE_ITAB && !is_empty(table)) {
     zop_blame_parameter(name, name_buffer, name_length, index2);
     return ZOPIO_ERROR_INTERNAL;

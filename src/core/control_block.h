@@ -217,9 +217,8 @@ struct DeltaRegistry;
 struct DeltaHead {
   bool off;
   u32 trace_level;
-  SharedValue<u32> receiving_thread;  // its changes come from the partner, and are not logged
-  u32 calling_thread;                 // of a client's last call
-  DeltaRegistry* registry;            // made and freed by the room of the calls
+  SharedValue<void*> receiving_thread;  // its changes come from the partner, and are not logged
+  DeltaRegistry* registry;              // made and freed by the room of the calls
 };
 
 // How much is reported; each level adds to the one before.

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "tables/table_change_log.h"
 #include "tables/table_operations.h"
 #include "tables/table_storage.h"
 #include "tables/tagged_storage.h"
@@ -84,7 +85,10 @@ void* ItAppLineU(ITAB_H table) { return ox_tappend(table, nullptr); }
 // Callers rely on: a missing line answers 1 here, and -1 in the calls above.
 i32 ItDelLineU(ITAB_H table, u32 line) { return ox_tdel(table, line, 1) != 0 ? 0 : 1; }
 
-u32 ItFillU(ITAB_H table) { return table != nullptr ? table->line_count : 0; }
+u32 ItFillU(ITAB_H table) {
+  tables::begin_use(table);
+  return table != nullptr ? table->line_count : 0;
+}
 
 u32 ItLengU(ITAB_H table) { return table != nullptr ? table->line_width : 0; }
 

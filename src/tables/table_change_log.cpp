@@ -19,8 +19,7 @@ i32 ox_tCallChangeHook(const DELTA_HEAD* registration, u32 change, u32 line, u32
   return hook != nullptr ? hook(registration, change, line, value) : 0;
 }
 
-void ox_tSwapLines(TABH* table, TABH* other) {
-  for (const TABH* changed : {table, other}) tables::log_change(changed, kTableRebuilt);
+void exchange_lines(TABH* table, TABH* other) {
   std::swap(table->body, other->body);
   std::swap(table->line_count, other->line_count);
   std::swap(table->first_block_lines, other->first_block_lines);
@@ -30,6 +29,14 @@ void ox_tSwapLines(TABH* table, TABH* other) {
   table->holds_received = other->holds_received;
   other->index_kind = kind;
   other->holds_received = received;
+}
+
+void ox_tSwapLines(TABH* table, TABH* other) {
+  for (const TABH* changed : {table, other}) {
+    tables::log_change(changed, kLinesGoSoon);
+    tables::log_change(changed, kTableRebuilt);
+  }
+  exchange_lines(table, other);
 }
 
 i32 ox_tOp(TABH* table, u32 change, u32 line, void** address) {

@@ -3,6 +3,7 @@
 // copy that a partner keeps.
 #pragma once
 
+#include "platform/lock.h"
 #include "tables/table_records.h"
 
 enum TableChange : u32 {
@@ -15,18 +16,22 @@ enum TableChange : u32 {
   kTableRebuilt = 10,   // changed as a whole
   kLineCorrected = 11,  // only played back
 
+  // No changes yet:
   kLinesChangeSoon = 0x100,  // before lines are added or their index changes
+  kLinesGoSoon = 0x101,      // before all go: the hook may take them out of the table
+  kTableUsed = 0x102,        // by another thread than its owner, which has not looked at it yet
 };
 
-// Called with the logical line and its slot + 1, or 0 where a change has none. Nothing has changed
-// yet, but for kLineAppended and kLineInserted, before which kLinesChangeSoon comes. After
+// Called with the logical line and its slot + 1, or 0 where a change has none. Before the first
+// change to a line that is there comes kLineChanged, kLinesChangeSoon or kLinesGoSoon. After
 // kTableDeleted the registration is gone.
 using TableChangeHook = i32 (*)(const DELTA_HEAD* registration, u32 change, u32 line, u32 value);
 
 void ox_tSetChangeHook(TableChangeHook hook);  // null removes it
 i32 ox_tCallChangeHook(const DELTA_HEAD* registration, u32 change, u32 line, u32 value);
 
-// Gives each table the lines of the other, which have the same width.
+// Gives each table the lines of the other, which have the same width. The second tells the hook.
+void exchange_lines(TABH* table, TABH* other);
 void ox_tSwapLines(TABH* table, TABH* other);
 
 // Plays back one change and gives the address of the line concerned, or null; address may be null.
@@ -44,6 +49,18 @@ inline void log_change(const TABH* table, u32 change, u32 line = 0, u32 value = 
   if (table->registered) [[unlikely]] {
     ox_tCallChangeHook(&table->extension->second->registration, change, line, value);
   }
+}
+
+// Whether calls of another thread may be changing the table.
+inline bool is_anothers(const TABH* table) {
+  void* const owner = std::atomic_ref(table->owner).load(std::memory_order_relaxed);
+  return owner != nullptr && owner != platform::thread_mark();
+}
+
+// Before anything else of the table is looked at: from here on they don't. It may be null.
+inline void begin_use(const TABH* table) {
+  if (table != nullptr && is_anothers(table)) [[unlikely]]
+    log_change(table, kTableUsed);
 }
 
 }  // namespace tables

@@ -36,6 +36,7 @@ void check_list(const TABH* table, const TABH* list) {
 
 void ox_tdellist(TABH* table, const TABH* list, i32 trusted) {
   if (table == nullptr || list == nullptr) return;
+  tables::begin_use(table);
   if (table->kind == kHashedTable) OX_RAISE(u"TABLE_INVALID_OPERATION");
   if (list->line_width != sizeof(u32)) {
     OX_RAISE(u"ITAB_DELETE_LIST_BAD_LIST", list->line_width, sizeof(u32));

@@ -94,6 +94,7 @@ void* IterCompInit(TableIterator* iterator, const TABH* table, u32 p) {
 
 void* ox_tIterInit_R(TableIterator* iterator, const TABH* table, u32 p) {
   IterReset(iterator);
+  tables::begin_use(table);
   return has_line(table, p) ? IterCompInit(iterator, table, p) : nullptr;
 }
 

@@ -22,6 +22,7 @@ void refuse_hashed(const TABH* table, const VEM_UC* function) {
 }
 
 [[gnu::noinline]] void* line_by_index(const TABH* table, u32 p) {
+  tables::begin_use(table);
   refuse_hashed(table, u"ox_tget");
   return has_line(table, p) ? tsvLineAddr(table, ox_tGetPhysLineNr(table, p)) : nullptr;
 }
@@ -58,8 +59,8 @@ void release_lines(TABH* table) {
 // Reads at random wait for memory, and the processor overlaps only as many of them as fit into its
 // window of instructions. So a table that was only appended to takes the shortest road there is.
 void* ox_tget(const TABH* table, u32 p) {
-  if (has_line(table, p) && table->kind == kStandardTable && table->index_kind == kNoIndex)
-      [[likely]] {
+  if (table != nullptr && !tables::is_anothers(table) && has_line(table, p) &&
+      table->kind == kStandardTable && table->index_kind == kNoIndex) [[likely]] {
     return tsvLineAddr(table, p - 1);
   }
   return line_by_index(table, p);
@@ -68,6 +69,7 @@ void* ox_tget(const TABH* table, u32 p) {
 void* ox_tgetLine(const TABH* table, u32 p) { return ox_tget(table, p); }
 
 void* ox_tgetForUpdate(TABH* table, u32 p) {
+  tables::begin_use(table);
   refuse_hashed(table, u"ox_tgetForUpdate");
   if (!has_line(table, p)) return nullptr;
   const u32 slot = ox_tGetPhysLineNr(table, p);
@@ -89,6 +91,7 @@ u32 ox_tput(TABH* table, u32 p, const void* source) {
 }
 
 void* ox_tgetLastNoShareCheck(const TABH* table) {
+  tables::begin_use(table);
   if (is_empty(table)) return nullptr;
   const u32 slot =
       table->kind == kHashedTable ? ox_hsLast(table) : ox_tGetPhysLineNr(table, table->line_count);
@@ -101,6 +104,7 @@ void* ox_tPhysLineAddrMark(const TABH* table, u32 slot) { return tsvLineAddr(tab
 // ---- New lines -------------------------------------------------------------------------------
 
 void ox_tinsertNoLog(TABH* table, u32 p, u32 n, TablePosition* position) {
+  tables::begin_use(table);
   refuse_hashed(table, u"ox_tinsertNoLog");
   *position = {nullptr, p, kNone};
   if (table == nullptr || n == 0 || p - 1 > table->line_count) return;
@@ -136,11 +140,13 @@ void* ox_tappend(TABH* table, u32* line) {
 }
 
 void ox_tappendPos(TABH* table, TablePosition* position) {
+  tables::begin_use(table);
   ox_tinsertNoLog(table, table != nullptr ? table->line_count + 1 : 0, 1, position);
   if (position->address != nullptr) log_line(table, kLineAppended, *position);
 }
 
 void* ox_tnewNoIdxUpd(TABH* table, u32 n) {
+  tables::begin_use(table);
   if (table == nullptr || n == 0) return nullptr;
   void* first = nullptr;
   switch (table->kind) {
@@ -179,6 +185,7 @@ void ox_tinsertKey(TABH* table, const TsvKeyComponent* keys, u32 count, const vo
 // ---- Deleting lines --------------------------------------------------------------------------
 
 u32 ox_tdel(TABH* table, u32 p, u32 n) {
+  tables::begin_use(table);
   refuse_hashed(table, u"ox_tdel");
   if (!has_line(table, p) || n == 0) return 0;
   const u32 removed = std::min(n, table->line_count - p + 1);
@@ -194,6 +201,7 @@ u32 ox_tdel(TABH* table, u32 p, u32 n) {
 }
 
 void ox_tdelLastNoIdxUpd(TABH* table) {
+  tables::begin_use(table);
   if (table == nullptr) return;
   switch (table->kind) {
     case kStandardTable:
@@ -223,6 +231,7 @@ i32 ox_tdelKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* 
 
 void ox_tclear(TABH* table) {
   if (table == nullptr) return;
+  tables::log_change(table, kLinesGoSoon);
   tables::log_change(table, kTableCleared);
   tables::log_change(table, kTableRebuilt);
   release_lines(table);
@@ -232,6 +241,7 @@ void ox_tclear(TABH* table) {
 
 void ox_tFreeBody(TABH* table) {
   if (table == nullptr) return;
+  tables::log_change(table, kLinesGoSoon);
   tables::log_change(table, kTableRebuilt);
   release_lines(table);
 }
@@ -240,11 +250,13 @@ void ox_tDeleteContents(TABH* table) {
   if (table == nullptr) return;
   tables::log_change(table, kTableDeleted);
   table->registered = 0;
+  table->owner = nullptr;
   ox_tclear(table);
 }
 
 void ox_tRefreshFlat(TABH* table) {
   if (table == nullptr) return;
+  tables::log_change(table, kLinesGoSoon);
   tables::log_change(table, kTableRebuilt);
   TableBody* body = table->body;
   if (body == nullptr) return;

@@ -334,12 +334,22 @@ TEST(TableChangeLog, NamesEveryChange) {
       {"delete", {{5, 2, 0}}, [&] { ox_tdel(table, 2, 1); }},
       {"delete several", {{10, 0, 0}}, [&] { ox_tdel(table, 2, 3); }},
       {"delete the only line", {{10, 0, 0}}, [&] { ox_tdel(table, 1, 1); }},
-      {"refresh", {{10, 0, 0}}, [&] { ox_tRefreshFlat(table); }},
+      {"refresh", {{kLinesGoSoon, 0, 0}, {10, 0, 0}}, [&] { ox_tRefreshFlat(table); }},
       {"append several", {{10, 0, 0}}, [&] { ox_tnewNoIdxUpdNoShareCheck(table, 2); }},
-      {"refresh unchecked", {{10, 0, 0}}, [&] { ox_tRefreshFlatNoCheck(table); }},
+      {"refresh unchecked",
+       {{kLinesGoSoon, 0, 0}, {10, 0, 0}},
+       [&] { ox_tRefreshFlatNoCheck(table); }},
       {"read what is gone", {}, [&] { EXPECT_EQ(ox_tgetForUpdate(table, 1), nullptr); }},
-      {"release the lines", {{10, 0, 0}}, [&] { ox_tFreeBody(table); }},
-      {"clear", {{8, 0, 0}, {10, 0, 0}}, [&] { ox_tclear(table); }},
+      {"release the lines", {{kLinesGoSoon, 0, 0}, {10, 0, 0}}, [&] { ox_tFreeBody(table); }},
+      {"clear", {{kLinesGoSoon, 0, 0}, {8, 0, 0}, {10, 0, 0}}, [&] { ox_tclear(table); }},
+      {"look at another thread's",
+       {{kTableUsed, 0, 0}, {kTableUsed, 0, 0}},
+       [&] {
+         table->owner = table;
+         ox_tget(table, 1);
+         ox_tgetForUpdate(table, 1);
+         table->owner = nullptr;
+       }},
       {"delete", {{9, 0, 0}}, [&] { ox_tDeleteContents(table); }},
       {"fill anew", {}, [&] { ox_tappend(table, nullptr); }},
   };

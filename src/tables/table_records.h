@@ -73,13 +73,11 @@ struct DELTA_HEAD {
   u32 lgHANDLE;  // connection of the primary registration, 0 = none
   u32 lgLOGO;    // its object id
   DELTA_INFO info;
-  u32 va : 3;                // 5 = valid registration
-  u32 lo : 1;                // link only
-  mutable u32 thread;        // to which the table belongs
-  mutable u32 ready_thread;  // whose changes nobody needs to be prepared for; 0: nobody's
-  mutable u32 quiet_thread;  // and whose further ones no connection needs to hear of
+  u32 va : 3;        // 5 = valid registration
+  u32 lo : 1;        // link only
+  mutable u32 calm;  // which of its owner's changes need no word
 };
-static_assert(sizeof(DELTA_HEAD) == 48);
+static_assert(sizeof(DELTA_HEAD) == 40);
 
 struct TableExtension2 {
   struct TABH* table;  // right before the registration, from which the table is reached
@@ -103,16 +101,17 @@ struct TABH {
   u32 line_count;
   u32 line_width;  // bytes, never 0
   u16 first_block_lines;
+  u8 registered;  // for the change log; a byte of its own, as any thread may look at it
   u32 kind : 3;
   u32 index_kind : 2;
   u32 : 8;
   u32 no_expected_lines : 1;  // made without an expected line count
-  u32 : 2;
-  u32 registered : 1;      // for the change log
+  u32 : 3;
   u32 holds_received : 1;  // a partner has sent lines since the program last cleared it
   u32 : 14;
   u32 record_width;     // of that, what ItCpyLineU and ItPutLineU copy
   u32 received_length;  // of the longest line that a partner has sent; 0: none has come
+  mutable void* owner;  // the thread whose calls may change a registered table; null: nobody's may
 };
 
 // Whether a table has a logical line p. A null table has none.
