@@ -110,7 +110,7 @@ TEST_P(AnyOrder, AClientReceivesTheReplyOfItsOwnCall) {
 TEST_P(AnyOrder, AFunctionAnswersItsOwnCall) {
   const auto probe = [](ZOP_HANDLE server) {
     expect(ZOP_RETRY, {&kListens}, server);
-    expect(ZOP_FAILURE, {&kCalls, &kReceives, &kTakes}, server);
+    expect(ZOP_FAILURE, {&kReceives, &kTakes}, server);
     int32_t a = 0, b = 0;
     const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a),
                                        ZOP_PARAM(u"B", ZOPTYPE_INT, b), ZOP_PARAM_END};
@@ -134,16 +134,40 @@ TEST_P(AnyOrder, AFunctionAnswersItsOwnCall) {
   }
 }
 
-// There is nothing to lose then.
-TEST_P(AnyOrder, AFunctionWithoutDataCallsBackAtOnce) {
+TEST_P(AnyOrder, AFunctionThatCallsBackFirstLosesTheValuesOfItsCall) {
   ZopInstallFunctionU(
       u"Z_BACK",
       [](ZOP_HANDLE server) {
         EXPECT_EQ(add(server, 1, 2), (Sum{ZOP_OK, 3}));
-        return ZopSendDataU(server, nullptr, nullptr);
+        int32_t a = 0, sum = 42;
+        const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a), ZOP_PARAM_END};
+        const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
+        EXPECT_EQ(ZopGetDataU(server, importing, nullptr), ZOP_FAILURE);
+        EXPECT_EQ(last_error().message, "No call has values that are still to be received");
+        return ZopSendDataU(server, exporting, nullptr);
       },
       nullptr);
-  EXPECT_EQ(call(connect(), u"Z_BACK"), ZOP_OK) << last_error().message;
+  EXPECT_EQ(add(connect(), 20, 30, u"Z_BACK"), (Sum{ZOP_OK, 42}));
+}
+
+TEST_P(AnyOrder, ALogonHandlerLeavesTheValuesToTheFunction) {
+  ZopInstallFunctionU(
+      u"Z_ADD",
+      [](ZOP_HANDLE server) {
+        ZopInstallExternalLogonHandlerU(server, [](ZOP_HANDLE judged, const ZOP_AUTHORITY*,
+                                                   VEM_UC*) {
+          EXPECT_EQ(call(judged), ZOP_FAILURE);
+          EXPECT_EQ(last_error().message, "The call that is being judged must be allowed first");
+          return 0;
+        });
+        return serve_add(server);
+      },
+      nullptr);
+  const ZOP_HANDLE connection = connect();
+  EXPECT_EQ(add(connection, 1, 2), (Sum{ZOP_OK, 3}));
+  if (GetParam() != kRegistered) {
+    EXPECT_EQ(add(connection, 4, 5), (Sum{ZOP_OK, 9}));
+  }
 }
 
 // Nobody would hear the call, and the next one of the unit must not pass for its reply.
@@ -186,7 +210,7 @@ TEST_P(AnyOrder, AClientThatServesACallBackAnswersIt) {
   const auto probe = [](ZOP_HANDLE client) {
     ++served;
     expect(ZOP_RETRY, {&kListens}, client);
-    expect(ZOP_FAILURE, {&kCalls, &kReceives, &kTakes}, client);
+    expect(ZOP_FAILURE, {&kReceives, &kTakes}, client);
     int32_t a = 0, sum = 41;
     const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"A", ZOPTYPE_INT, a), ZOP_PARAM_END};
     const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};

@@ -233,9 +233,10 @@ TEST_F(ConnectionLifecycle, FreeingAllLeavesTheFreeingToThreadsThatWork) {
   std::atomic<u32> ended = 0;
   const auto work = [&] {
     while (ended < 100) {
-      const ConnectionRef ref = ConnectionRef::of(block_of(pair.open()));
-      const HeldTurn turn(ref.handle);
-      if (ref.get() == nullptr) continue;  // it was idle for a moment
+      const ZOP_HANDLE opened = pair.open();
+      const HeldTurn turn(opened);
+      if (zop_get_cntl(opened) == nullptr) continue;  // it was idle for a moment
+      const ConnectionRef ref = ConnectionRef::of(block_of(opened));
       do {
         ASSERT_EQ(ox_zopwrite(ref.handle, "x", 1), ZOPIO_OK);
         ASSERT_NE(ref.get(), nullptr);
