@@ -29,8 +29,8 @@ ZOP_RC code_of_cancel(IoCode code) {
 // ZOP_CALL has told the program of a call back, which it gives up instead of serving that.
 bool leaves_call_back(const ZopCntl& connection) {
   const Dialogue now = zop_dialogue(connection);
-  const bool is_serving =
-      now == Dialogue::kHasNewCall || now == Dialogue::kHasInnerCall || now == Dialogue::kServes;
+  const bool is_serving = now == Dialogue::kHasNewCall || now == Dialogue::kIsCalledBack ||
+                          now == Dialogue::kHasInnerCall || now == Dialogue::kServes;
   const OpenCalls& calls = connection.calls;
   return is_serving && calls.awaited != 0 &&
          (connection.incoming.put_back || calls.owed > calls.served);

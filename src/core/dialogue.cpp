@@ -29,6 +29,7 @@ constexpr const VEM_UC* kReasons[][kUses] = {
     /* kAwaitsCall */   {kAllowed, kNotServing,  kNoReply,      kAllowed,    kNoCaller},
     /* kJudges */       {kAllowed, kUnjudged,    kUnanswered,   kUnanswered, kAllowed},
     /* kHasNewCall */   {kAllowed, kAllowed,     kUnanswered,   kUnanswered, kAllowed},
+    /* kIsCalledBack */ {kAllowed, kUnheeded,    kUnanswered,   kUnanswered, kAllowed},
     /* kHasInnerCall */ {kAllowed, kUnheeded,    kUnanswered,   kUnanswered, kUnheeded},
     /* kServes */       {kAllowed, kAllowed,     kUnanswered,   kUnanswered, kAllowed},
     /* kServesSilent */ {kAllowed, kSilent,      kUnanswered,   kUnanswered, kAllowed},
@@ -44,10 +45,8 @@ bool is_partners_innermost(const ZopCntl& connection) {
                                         : calls.owed != 0 && calls.owed == calls.awaited;
 }
 
-// Whoever knows nothing of the innermost call means the outer one with an answer.
 bool is_unheeded(const ZopCntl& connection) {
-  const OpenCalls& calls = connection.calls;
-  return connection.incoming.put_back && calls.owed > 1 && calls.owed > calls.served;
+  return connection.incoming.put_back && connection.calls.owed > connection.calls.served;
 }
 
 // ---- What only the partner's message can tell ---------------------------------------------------
@@ -77,7 +76,9 @@ Dialogue zop_dialogue(const ZopCntl& connection) {
     if (connection.incoming.silent) return Dialogue::kServesSilent;
     if (!connection.incoming.unread) return Dialogue::kServes;
     if (calls.judging) return Dialogue::kJudges;
-    return is_unheeded(connection) ? Dialogue::kHasInnerCall : Dialogue::kHasNewCall;
+    if (!is_unheeded(connection)) return Dialogue::kHasNewCall;
+    // Whoever knows nothing of this call means the outer one, if there is one, with an answer.
+    return calls.owed > 1 ? Dialogue::kHasInnerCall : Dialogue::kIsCalledBack;
   }
   if (calls.awaited != 0) return Dialogue::kAwaitsReply;
   return connection.role == kRoleServer ? Dialogue::kAwaitsCall : Dialogue::kIdle;

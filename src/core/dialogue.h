@@ -19,7 +19,8 @@ enum class Dialogue : u8 {
   kAwaitsCall,    // a server between the calls of its partner
   kJudges,        // the logon handler runs: the call's values are for its function
   kHasNewCall,    // has read the name of a call, and not its values
-  kHasInnerCall,  // the same amid a call that it serves, and has not even asked for the name
+  kIsCalledBack,  // has not even asked for the name
+  kHasInnerCall,  // the same amid a call that it serves
   kServes,        // has read them too, and not answered
   kServesSilent,  // the same for a caller that awaits no answer
   kReceives,      // a callback of the program runs amid a message that is being read
