@@ -216,6 +216,7 @@ DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
     return nullptr;
   }
   if (drops_call) withdraw_all(*registry);
+  note_user(*registry);
   return registry;
 }
 

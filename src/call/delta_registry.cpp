@@ -1,5 +1,6 @@
 #include "call/delta_registry.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -139,13 +140,30 @@ void set_owner(const DELTA_HEAD& head, void* thread) {
   }
 }
 
-bool is_own(const DELTA_HEAD& head) {
-  const std::atomic_ref owner(table_of(&head)->owner);
-  return owner.load(std::memory_order_relaxed) == platform::thread_mark();
+void* owner_of(const DELTA_HEAD& head) {
+  return std::atomic_ref(table_of(&head)->owner).load(std::memory_order_relaxed);
 }
 
+bool is_own(const DELTA_HEAD& head) { return owner_of(head) == platform::thread_mark(); }
+
 bool is_within_reach(const Registration& at) {
-  return at.object->is_brought || is_own(*at.object->head);
+  void* const owner = owner_of(*at.object->head);
+  if (owner == platform::thread_mark()) return true;
+  if (!at.object->is_brought) return false;
+  const std::vector<void*>& users = at.registry->users;
+  return !owner || std::ranges::find(users, owner) != users.end();
+}
+
+void note_user(DeltaRegistry& registry) {
+  const platform::LockGuard guard(lock);
+  std::vector<void*>& users = registry.users;
+  void* const thread = platform::thread_mark();
+  if (std::ranges::find(users, thread) != users.end()) return;
+  try {
+    users.push_back(thread);
+  } catch (const std::bad_alloc&) {
+    registry.log_incomplete = true;
+  }
 }
 
 Calm calm_of(const DELTA_HEAD& head) {

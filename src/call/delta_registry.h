@@ -38,6 +38,7 @@ struct DeltaRegistry {
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
   bool has_strays GUARDED_BY(deltas::lock) = false;  // tables may have changed their owner
+  std::vector<void*> users GUARDED_BY(deltas::lock);  // all threads that it has had
 
   // What the connection's own thread alone changes, and may read without the lock.
   u32 highest_id = 0;        // changed under the lock, where other threads read it
@@ -92,6 +93,8 @@ void set_owner(const DELTA_HEAD& head, void* thread = platform::thread_mark()) R
 bool is_own(const DELTA_HEAD& head);
 // Whether a message of this thread may touch the table without naming it.
 bool is_within_reach(const Registration& registration) REQUIRES(lock);
+// This thread uses the connection.
+void note_user(DeltaRegistry& registry);
 
 // Which changes of its owner's the hook need not look at.
 enum Calm : u32 { kNone = 0, kPreparations = 1, kChanges = 2 };

@@ -50,7 +50,11 @@ void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, bool ends_wi
   const bool is_repeated = std::exchange(known.object->brought_in, call) == call;
   known.object->brought_as = is_repeated ? 0 : hash_of(name);
   if (!ends_with_call) return;
-  known.registry->lent.push_back(id);
+  try {
+    known.registry->lent.push_back(id);
+  } catch (const std::bad_alloc&) {
+    known.registry->log_incomplete = true;
+  }
   known.object->ends_with = known.registry->connection.calls.owed;
 }
 

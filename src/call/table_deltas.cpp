@@ -184,7 +184,10 @@ bool delta_set_enabled(ZOP_HANDLE handle, bool suspend) {
   DeltaHead& delta = connection->delta;
   const bool before = delta.receiving_thread != nullptr;
   delta.receiving_thread = suspend ? platform::thread_mark() : nullptr;
-  if (suspend && delta.registry) delta.registry->call_unread = false;
+  if (suspend && delta.registry) {
+    delta.registry->call_unread = false;
+    note_user(*delta.registry);
+  }
   return before && !delta.off;
 }
 
