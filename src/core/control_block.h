@@ -240,7 +240,7 @@ struct ZopCallStatistics : ToldNames {
   u32 stat_level;
   u64 read_bytes, write_bytes;  // whole numbers, since every container adds to them
   double recv_bytes, recv_bytes_sum;
-  double sent_bytes, sent_bytes_sum;
+  double sent_bytes, sent_bytes_sum;  // the first also decides whether a server gets its turn
   double rexe_time, rexe_time_sum;  // the partner's execution
   double exe_time, exe_time_sum;
   double call_time, call_time_sum;

@@ -1,7 +1,7 @@
 // dialogue.h
 // The calls of a connection lie inside one another, this side's and its partner's in turn: whoever
 // serves one may call back, and is served in its turn. The innermost call decides what a program
-// may do. Anything else is refused before a byte is written or read, so that the call goes on.
+// may do. Anything else is refused before a byte is written or taken, so that the call goes on.
 #pragma once
 
 #include <utility>

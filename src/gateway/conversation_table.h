@@ -106,7 +106,8 @@ struct CpicConv {
 
   // The ends of longer waits.
   platform::Deadline receive_end = -1;    // of the receive under way
-  platform::Deadline handshake_end = -1;  // of a handshake, which may go on in the next receive
+  // Of a handshake, which may go on in the next receive. Any limit is also the mark that one does.
+  platform::Deadline handshake_end = -1;
   platform::Deadline call_end = -1;       // of a call that closes the connection when it is late
 
   bool is_answered = false;        // nothing has been sent since the gateway's last answer
