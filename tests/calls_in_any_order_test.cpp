@@ -148,6 +148,23 @@ TEST_P(AnyOrder, AFunctionThatCallsBackFirstLosesTheValuesOfItsCall) {
       },
       nullptr);
   EXPECT_EQ(add(connect(), 20, 30, u"Z_BACK"), (Sum{ZOP_OK, 42}));
+
+  // Nor has the caller's function read what this side gives up.
+  ZopInstallFunctionU(
+      u"Z_BACK",
+      [](ZOP_HANDLE server) {
+        EXPECT_EQ(call(server), ZOP_OK) << last_error().message;
+        return ZopSendDataU(server, nullptr, nullptr);
+      },
+      nullptr);
+  const ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
+  ItAppLineU(table);
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
+                        ZOP_TABLE_END};
+  VEM_UC* exception;
+  EXPECT_EQ(ZopCallReceiveU(connect(), u"Z_BACK", nullptr, nullptr, tables, &exception), ZOP_OK)
+      << last_error().message;
+  ItDeleteU(table);
 }
 
 TEST_P(AnyOrder, ALogonHandlerLeavesTheValuesToTheFunction) {

@@ -3,6 +3,22 @@
 #include "core/connection_ending.h"
 #include "core/dialogue.h"
 #include "core/freed_handles.h"
+#include "core/playback_driver.h"
+
+namespace {
+
+// In a unit the caller is that of the connection which has brought it: only there the handler can
+// ask for his ticket, or remember that it has let him in.
+i32 ask(ZOP_ON_LOGON handler, ZopCntl* carrier, const ZOP_AUTHORITY& call, VEM_UC* message) {
+  if (carrier == nullptr) return 1;
+  const ZOP_HANDLE handle = carrier->handle;
+  const HeldTurn turn(handle);
+  const AmidMessage judging(carrier, &OpenCalls::judging);
+  const OthersTurn others(carrier);
+  return handler(handle, &call, message);
+}
+
+}  // namespace
 
 i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
   ZopCntl* const connection = zop_get_cntl(handle);
@@ -11,13 +27,7 @@ i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
 
   VEM_UC message[256 + 1] = {};  // the handler may fill all of its 256
   const ServedCall judged(*connection);
-  const AmidMessage judging(connection, &OpenCalls::judging);
-  const ZOP_ON_LOGON handler = connection->logon_handler;
-  const i32 refusal = [&] {
-    const OthersTurn others(connection);
-    return handler(handle, &call, message);
-  }();
-  if (refusal == 0) return 0;
+  if (ask(connection->logon_handler, zop_carrier_of(handle), call, message) == 0) return 0;
   if (ref.get() != nullptr) {
     zopAbort_ex(handle, message[0] != 0 ? message : u"External autority check failed", u"oxzopext",
                 __LINE__);

@@ -183,7 +183,10 @@ GetCode ox_confirm(ZOP_HANDLE handle, u32 id, ConfirmCode code) {
     }
     return delta_receive_table(handle, id, nullptr, nullptr);
   }
-  if (!has_given(*connection, id)) return no_object(*connection, id);
+  if (!has_given(*connection, id)) {
+    // The partner gives up what came with a call whose values nobody here has read.
+    return code == kConfirmWithdrawn ? ZOPGET_OK : no_object(*connection, id);
+  }
   const LockGuard guard(lock);
   if (const Registration known = find({handle, id})) apply_confirmation(known, code);
   return ZOPGET_OK;

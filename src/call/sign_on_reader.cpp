@@ -84,6 +84,7 @@ GetCode zop_read_connect_part(ZOP_HANDLE handle, u32 id, u32 length, bool* skip)
       return read_string<12>(connection, connection.statistics.caller, length);
     case kIdLogonTicket:
       if (connection.logon_handler) return read_owned(connection, logon.ticket, length);
+      zop_release(logon.ticket);  // an older one must not pass for it
       break;
     case kIdCallerProgram:
       // Callers rely on: a call without a calling program forgets the trusted name.

@@ -111,7 +111,7 @@ enum ConfirmCode : u32 {
   kConfirmAccept = 3,     // the partner will be told that this side holds it
   kConfirmReject = 4,     // or that it doesn't; an id beyond the next is CALL_FUNCTION_OBJECT_ID
 };
-// Otherwise an id that has never been given is DELTA_NO_OBJECT.
+// An id that has never been given is DELTA_NO_OBJECT, unless it is withdrawn.
 GetCode ox_confirm(ZOP_HANDLE handle, u32 id, ConfirmCode code);
 
 // The width of the lines that a change has come for; 0 when the table is gone. DELTA_NO_OBJECT for

@@ -74,8 +74,8 @@ Dialogue zop_dialogue(const ZopCntl& connection) {
   if (calls.composing) return Dialogue::kComposes;
   if (is_partners_innermost(connection)) {
     if (connection.incoming.silent) return Dialogue::kServesSilent;
-    if (!connection.incoming.unread) return Dialogue::kServes;
     if (calls.judging) return Dialogue::kJudges;
+    if (!connection.incoming.unread) return Dialogue::kServes;
     if (!is_unheeded(connection)) return Dialogue::kHasNewCall;
     // Whoever knows nothing of this call means the outer one, if there is one, with an answer.
     return calls.owed > 1 ? Dialogue::kHasInnerCall : Dialogue::kIsCalledBack;
