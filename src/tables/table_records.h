@@ -97,7 +97,8 @@ struct TableExtension {
 struct TABH {
   TableBody* body;  // null while the table has never held a line
   TableExtension* extension;
-  u32 number;  // names the table in runtime errors
+  mutable void* owner;  // the thread whose calls may change a registered table; null: nobody's may
+  u32 number;           // names the table in runtime errors
   u32 line_count;
   u32 line_width;  // bytes, never 0
   u16 first_block_lines;
@@ -111,7 +112,6 @@ struct TABH {
   u32 : 14;
   u32 record_width;     // of that, what ItCpyLineU and ItPutLineU copy
   u32 received_length;  // of the longest line that a partner has sent; 0: none has come
-  mutable void* owner;  // the thread whose calls may change a registered table; null: nobody's may
 };
 
 // Whether a table has a logical line p. A null table has none.
