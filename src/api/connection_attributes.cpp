@@ -114,6 +114,7 @@ ZOP_HANDLE zopOrgHandle(ZOP_HANDLE handle) {
 }
 
 ZOP_RC ZopGetAttributesU(ZOP_HANDLE handle, ZOP_ATTRIBUTES* attributes) {
+  const CurrentConnection current(handle);
   if (attributes == nullptr) {
     zop_note_refusal(u"ZopGetAttributes: the record is missing");
     return ZOP_FAILURE;

@@ -27,12 +27,27 @@ ZOP_RC look_for_input(ZOP_HANDLE handle, const VEM_UC* api_name, TurnFor purpose
   const auto answer = [&](ZOP_RC rc) {
     return zop_trace_return(handle, api_name, rc, kNormalAfterWaiting, kAskIfTraced);
   };
-  if (zop_get_cntl(handle) == nullptr) return answer(zop_refuse(handle, ZOP_INVALID_HANDLE));
-  if (!zop_owner_check(handle)) return answer(zop_refuse(handle, ZOP_NOT_OWNER));
+  ZopCntl* const connection = zop_get_usable_cntl(handle);
+  if (connection == nullptr) {
+    return answer(zop_refuse(handle, zop_get_cntl(handle) ? ZOP_NOT_OWNER : ZOP_INVALID_HANDLE));
+  }
+  if (connection->state.unwanted) zop_close_unwanted(*connection);
   const IoCode code = listen();
   if (code == ZOPIO_NOTHING_ARRIVED) return ZOP_RETRY;
   if (code == ZOPIO_OK) return answer(ZOP_OK);
   return answer(code == ZOPIO_ERROR_DEALLOCATED ? ZOP_CLOSED : ZOP_FAILURE);
+}
+
+// False: another thread waits to end the connection, and with it this call.
+bool pause_unless_closed(ZOP_HANDLE handle, i64 nanoseconds) {
+  {
+    const TransportWait pausing;
+    platform::sleep_us((nanoseconds + 999) / 1000);
+  }
+  const ZopCntl* const connection = zop_get_cntl(handle);
+  if (connection != nullptr && !connection->turn.is_interrupted()) return true;
+  zop_refuse(handle, ZOP_CLOSED);
+  return false;
 }
 
 // A client's transport can only be polled. Each pause is an eighth of the time waited so far: a
@@ -46,8 +61,7 @@ ZOP_RC look_until(ZOP_HANDLE handle, i64 end) {
     if (now >= end) return ZOP_TIMEOUT;  // also where a handshake has failed for want of time
     if (rc != ZOP_RETRY) return rc;
     const i64 pause = std::clamp((now - start) / 8, kShortestPauseNs, kLongestPauseNs);
-    const TransportWait pausing;
-    platform::sleep_us((std::min(pause, end - now) + 999) / 1000);
+    if (!pause_unless_closed(handle, std::min(pause, end - now))) return ZOP_CLOSED;
   }
 }
 

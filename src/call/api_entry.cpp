@@ -53,8 +53,10 @@ ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlag
   }
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
 
-  ZopCntl* const found = zop_get_cntl(handle);
+  ZopCntl* found = zop_get_cntl(handle);
   if (!is_owner(thread, handle, found)) return zop_refuse(handle, ZOP_NOT_OWNER);
+  if (found != nullptr && found->state.unwanted) [[unlikely]]
+    found = zop_close_unwanted(*found);
   if (found == nullptr) return zop_refuse(handle, ZOP_INVALID_HANDLE);
   if ((flags & kRefuseBroken) != 0 && zop_has_ended(*found)) return zop_refuse(handle, ZOP_CLOSED);
   *connection = found;

@@ -357,11 +357,18 @@ void zop_for_each_idle(const std::function<void(ZopCntl&)>& end) {
     const HeldTurn turn(handle, TurnFor::kLook);
     if (connection_table::owner_check && connection.owner != thread) return;
     if (turn.is_refused() || !is_idle(connection)) {
-      connection.state.broken = true;
+      connection.state.unwanted = true;
     } else if (connection.in_use && zop_may_use(connection, thread)) {
       end(connection);
     }
   });
+}
+
+ZopCntl* zop_close_unwanted(ZopCntl& connection) {
+  if (connection.turn.is_awaiting_input()) return &connection;
+  const ConnectionRef ref = ConnectionRef::of(connection);
+  ox_zopclose(ref.handle, kTraceModule, __LINE__);
+  return ref.get();
 }
 
 void zop_free_failed_open() {
@@ -376,7 +383,9 @@ void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   if (handle != 0) return close_one(handle, {module, line});
   const ThrId thread = ThrGetCurrentId();
   zop_for_each_connection([&](ZOP_HANDLE each, ZopCntl& connection) {
-    if (connection.owner == thread && !connection.state.accepted) close_one(each, {module, line});
+    const HeldTurn turn(each, TurnFor::kLook);
+    if (turn.is_refused() || connection.owner != thread || connection.state.accepted) return;
+    close_one(each, {module, line});
   });
 }
 

@@ -26,9 +26,11 @@ void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 i32 zop_close_nonzero(ZOP_HANDLE handle);  // 0
 
 // For handle 0: visits the connections of all threads, or with ZOP_OWNER_CHECK the own ones. Those
-// on which another thread is in a function, a handler, a callback or a wait are marked as broken,
-// for that thread to free.
+// on which another thread is in a function, a handler, a callback or a wait are marked as unwanted.
 void zop_for_each_idle(const std::function<void(ZopCntl&)>& end);
+// Who begins to work on an unwanted one ends it, unless another thread still waits there. Null when
+// that has freed it.
+ZopCntl* zop_close_unwanted(ZopCntl& connection);
 
 // Also closes the calling thread's trace files. Handle 0: as zop_for_each_idle.
 void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line);

@@ -223,7 +223,7 @@ TEST_F(ConnectionLifecycle, FreeingAllTakesNoBufferFromAThreadThatWaitsInItsDriv
   ox_zopfree(0, kHere, __LINE__);
   freed.count_down();
   server.join();
-  EXPECT_TRUE(block_of(handle).state.broken);
+  EXPECT_TRUE(block_of(handle).state.unwanted);
   ox_zopfree(0, kHere, __LINE__);
   EXPECT_EQ(connections_in_use(), 0u);
 }
@@ -240,7 +240,7 @@ TEST_F(ConnectionLifecycle, FreeingAllLeavesTheFreeingToThreadsThatWork) {
       do {
         ASSERT_EQ(ox_zopwrite(ref.handle, "x", 1), ZOPIO_OK);
         ASSERT_NE(ref.get(), nullptr);
-      } while (!ref.get()->state.broken && ended < 100);
+      } while (!ref.get()->state.unwanted && ended < 100);
       ox_zopfree(ref.handle, kHere, __LINE__);
       ++ended;
     }

@@ -136,10 +136,12 @@ inline void zop_set_current(ZopThreadGlobals& thread, ZOP_HANDLE handle) {
   thread.current = {handle, connection ? connection->serial.get() : 0};
 }
 
-// A failure that nothing has been recorded of is the connection's too, as an exception is.
+// A failure that nothing has been recorded of is the connection's too, as an exception is. But an
+// older code is that of a function without a connection.
 inline void zop_name_failed(ConnectionRef connection) {
   ZopThreadGlobals* const thread = thread_block::current;
-  if (thread && thread->last.failed == ConnectionRef{}) thread->last.failed = connection;
+  if (!thread || thread->last.failed != ConnectionRef{}) return;
+  if (thread->has_reason || !thread->last.has_code()) thread->last.failed = connection;
 }
 
 // Exported functions that take a connection begin with one, or with an ApiEntry, which has it; those

@@ -69,7 +69,8 @@ struct ConnectionState {
   SharedValue<bool> opened;    // by this side, as a client
   SharedValue<bool> accepted;  // as a server
   SharedValue<bool> closed;
-  SharedValue<bool> broken;  // the transport has lost it
+  SharedValue<bool> broken;    // the transport has lost it
+  SharedValue<bool> unwanted;  // another thread has closed all: who works on it next closes it
   bool reading;
   bool writing;
   bool spooled;  // output goes into the queue

@@ -120,7 +120,8 @@ TransportWait::TransportWait(Turn::Interrupt interrupt, i32 argument) {
   if (connection == nullptr || !connection->turn.is_mine() || is_partners_innermost(*connection)) {
     return;
   }
-  if (connection->turn.begin_wait(interrupt, argument)) connection_ = connection;
+  connection_ = connection;
+  connection->turn.begin_wait(interrupt, argument);
 }
 
 void zop_note_call(ZopCntl& connection) {

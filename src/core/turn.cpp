@@ -7,10 +7,10 @@ void Turn::take(TurnFor purpose) UNCHECKED_LOCKING {
   ++awaited_;
   for (;;) {
     lock_enter(&work_);
-    if (purpose == TurnFor::kWork || !is_anyone_waiting()) break;
+    if (purpose == TurnFor::kWork || !is_awaiting_input_) break;
     if (purpose == TurnFor::kEnding) {
-      if (interrupt_ == nullptr) break;
-      interrupt_(argument_);
+      is_interrupted_ = true;
+      if (interrupt_ != nullptr) interrupt_(argument_);
     }
     lock_leave(&work_);
     lock_enter(&input_);
@@ -20,22 +20,24 @@ void Turn::take(TurnFor purpose) UNCHECKED_LOCKING {
 }
 
 void Turn::end_wait_of_others() {
-  if (!is_anyone_waiting()) return;
+  if (!is_awaiting_input_) return;
   ++awaited_;
   give_back();
   take(TurnFor::kEnding);
   --awaited_;
 }
 
-bool Turn::begin_wait(Interrupt interrupt, i32 argument) UNCHECKED_LOCKING {
-  if (!platform::lock_try_enter(&input_)) return false;
+void Turn::begin_wait(Interrupt interrupt, i32 argument) UNCHECKED_LOCKING {
   interrupt_ = interrupt;
   argument_ = argument;
+  is_interrupted_ = false;
+  is_awaiting_input_ = true;
   lock_leave(&work_);
-  return true;
+  lock_enter(&input_);
 }
 
 void Turn::end_wait() UNCHECKED_LOCKING {
   lock_enter(&work_);
+  is_awaiting_input_ = false;
   lock_leave(&input_);
 }

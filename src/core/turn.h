@@ -32,7 +32,7 @@ class Turn {
   bool is_mine() const { return platform::lock_is_own(&work_); }
   bool take_at_once(TurnFor purpose) UNCHECKED_LOCKING {
     if (!platform::lock_try_enter(&work_)) return false;
-    if (purpose == TurnFor::kWork || !is_anyone_waiting()) return true;
+    if (purpose == TurnFor::kWork || !is_awaiting_input_) return true;
     platform::lock_leave(&work_);
     return false;
   }
@@ -40,23 +40,26 @@ class Turn {
   void end_wait_of_others();   // keeps the turn
   void give_back() UNCHECKED_LOCKING { platform::lock_leave(&work_); }
 
-  // Between them, nobody but this thread reads. End the wait by interrupt(argument), from any
-  // thread; null: it is short, and the connection may end meanwhile.
+  // Between them, nobody but this thread reads. interrupt(argument) ends the wait from any thread;
+  // null: it is short.
   using Interrupt = void (*)(i32 argument);
-  bool begin_wait(Interrupt interrupt, i32 argument);
+  void begin_wait(Interrupt interrupt, i32 argument);
   void end_wait();
+  // Whether somebody has come to end the connection during the last wait, and now waits for that.
+  bool is_interrupted() const { return is_interrupted_; }
+  bool is_awaiting_input() const { return is_awaiting_input_; }
 
   // Whether the block may be given to a new connection of this thread's.
   bool is_free() const {
-    return (is_mine() || platform::lock_is_open(&work_)) && !is_anyone_waiting() && awaited_ == 0;
+    return (is_mine() || platform::lock_is_open(&work_)) && !is_awaiting_input_ && awaited_ == 0;
   }
 
  private:
-  bool is_anyone_waiting() const { return !platform::lock_is_open(&input_); }
-
   platform::Lock work_ = {};
-  platform::Lock input_ = {};      // held by who waits in the transport; taken under work_
-  std::atomic<u32> awaited_ = 0;   // by so many threads
+  platform::Lock input_ = {};                    // held by who waits in the transport
+  std::atomic<bool> is_awaiting_input_ = false;  // that there is one; changes under work_
+  std::atomic<u32> awaited_ = 0;                 // the turn itself, by so many threads
+  bool is_interrupted_ = false;
   Interrupt interrupt_ = nullptr;
   i32 argument_ = 0;
 };
