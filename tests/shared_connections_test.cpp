@@ -1,4 +1,5 @@
 // Threads that share a connection: what server.h and client.h promise them.
+#include "core/connection_table.h"
 #include "tests/remote_calls.h"
 
 namespace shared_connections {
@@ -187,12 +188,17 @@ TEST_F(SharedConnection, ACloseOrCancelEndsTheWaitOfAnotherThread) {
   }();
   EXPECT_EQ(idle_server.await_end().calls, 0);
 
-  for (const bool cancels : {true, false}) {
+  constexpr struct {
+    bool cancels, is_timed;
+  } kCases[] = {{false, false}, {true, false}, {false, true}, {true, true}};
+  for (const auto [cancels, is_timed] : kCases) {
     const ZOP_HANDLE client = site.connect(Partner::kStarted);
-    std::jthread caller([=] {
+    std::jthread caller([client, is_timed = is_timed] {
       VEM_UC* exception;
       const ZOP_RC rc =
-          ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception);
+          is_timed ? ZopCallReceiveTimedU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception,
+                                          60'000)
+                   : ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception);
       EXPECT_TRUE(rc == ZOP_CLOSED || rc == ZOP_SYS_EXCEPTION) << rc;
     });
     std::this_thread::sleep_for(20ms);
@@ -201,7 +207,22 @@ TEST_F(SharedConnection, ACloseOrCancelEndsTheWaitOfAnotherThread) {
     }
     ZopCloseU(client);
   }
-  ends.release(2);
+  ends.release(std::size(kCases));
+}
+
+// Another thread has closed all connections, and spared this one as its server waits there.
+TEST_F(SharedConnection, NoLateAnswerPassesOnAnUnwantedConnection) {
+  remote::Site site;
+  const ZOP_HANDLE server = remote::accept(site.registration());
+  site.add_server([=] { return remote::serve(server); });
+  const ZOP_HANDLE client = site.open(Partner::kExclusive, "PCS=2");
+  ASSERT_EQ(remote::set_exclusive(client), ZOP_OK);
+  std::this_thread::sleep_for(20ms);
+  zop_get_cntl(server)->state.unwanted = true;  // as ZopCloseU(0) does, which would end the client
+  EXPECT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_FAILURE);
+  EXPECT_EQ(last_error().message, "No call is being served");
+  EXPECT_NE(remote::add(client, 1, 2).rc, ZOP_OK);
+  ZopCloseU(client);
 }
 
 // The loop turns to the next call while another thread still calls back for this one: that call back
