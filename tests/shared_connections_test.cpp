@@ -217,8 +217,9 @@ TEST_F(SharedConnection, NoLateAnswerPassesOnAnUnwantedConnection) {
   site.add_server([=] { return remote::serve(server); });
   const ZOP_HANDLE client = site.open(Partner::kExclusive, "PCS=2");
   ASSERT_EQ(remote::set_exclusive(client), ZOP_OK);
-  std::this_thread::sleep_for(20ms);
-  zop_get_cntl(server)->state.unwanted = true;  // as ZopCloseU(0) does, which would end the client
+  ZopCntl& waiting = *zop_get_cntl(server);
+  while (!waiting.turn.is_awaiting_input()) std::this_thread::sleep_for(1ms);
+  waiting.state.unwanted = true;  // as ZopCloseU(0) does, which would end the client here
   EXPECT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_FAILURE);
   EXPECT_EQ(last_error().message, "No call is being served");
   EXPECT_NE(remote::add(client, 1, 2).rc, ZOP_OK);
