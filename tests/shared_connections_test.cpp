@@ -159,8 +159,9 @@ TEST_F(SharedConnection, HandlersOfTheEndMayWaitForTheThreadThatAnswers) {
     };
     remote::Site site;
     const ZOP_HANDLE server = remote::accept(site.registration());
-    ASSERT_EQ(ZopAttachContextU(server, at_close ? join : nullptr, at_close ? nullptr : join, &ends),
-              ZOP_OK);
+    ASSERT_EQ(
+        ZopAttachContextU(server, at_close ? join : nullptr, at_close ? nullptr : join, &ends),
+        ZOP_OK);
     site.add_server([=] { return remote::serve(server, 1); });
     const ZOP_HANDLE client = site.open(Partner::kRegistered);
     VEM_UC* exception;
@@ -226,8 +227,8 @@ TEST_F(SharedConnection, NoLateAnswerPassesOnAnUnwantedConnection) {
   ZopCloseU(client);
 }
 
-// The loop turns to the next call while another thread still calls back for this one: that call back
-// ends as it would have, and the call is then given up.
+// The loop turns to the next call while another thread still calls back for this one: that call
+// back ends as it would have, and the call is then given up.
 TEST_F(SharedConnection, TheNextDispatchLetsACallBackEnd) {
   std::binary_semaphore calls_back(0), is_over(0);
   function = [&](ZOP_HANDLE connection) {

@@ -29,7 +29,8 @@ typedef struct {
 static_assert(sizeof(ZOP_AUTHORITY) == 1168, "ZOP_AUTHORITY");
 
 /* Answers 0 to allow the call. Any other answer ends the connection, and the caller is told the
- * message. For the calls of a transactional unit, it is the connection that has brought the unit. */
+ * message. For the calls of a transactional unit, it is the connection that has brought the unit.
+ */
 typedef int32_t (*ZOP_ON_LOGON)(ZOP_HANDLE connection, const ZOP_AUTHORITY* call,
                                 VEM_UC message[256]);
 

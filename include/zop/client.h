@@ -21,17 +21,18 @@
  * A connection has one call at a time. While a reply is outstanding, other calls are refused with
  * ZOP_FAILURE, and so is a receive when none is: nothing is sent or lost, and the last error says
  * why. Whoever has opened a connection begins. The partner calls while it serves a call: a program
- * that wants to call first lets its caller make one call, and calls back in that as often as it likes.
+ * that wants to call first lets its caller make one call, and calls back in that as often as it
+ * likes.
  *
  * One thread at a time uses a connection, and others wait for their turn. But while one waits for
  * the partner, another may close, abort or cancel: the first one's function then fails at once, and
  * the connection ends.
  *
- * Whatever takes a connection and answers a ZOP_RC may also answer ZOP_NOT_INITIALIZED, ZOP_NOT_OWNER
- * or ZOP_INVALID_HANDLE, and has then done nothing. A connection that a failure has closed keeps its
- * handle until ZopCloseU, or until the thread asks for its last error (errors.h). ZopCloseU is safe
- * even then, however late it comes: no other connection gets the handle before, unless some 300
- * others have failed since and none was closed.
+ * Whatever takes a connection and answers a ZOP_RC may also answer ZOP_NOT_INITIALIZED,
+ * ZOP_NOT_OWNER or ZOP_INVALID_HANDLE, and has then done nothing. A connection that a failure has
+ * closed keeps its handle until ZopCloseU, or until the thread asks for its last error (errors.h).
+ * ZopCloseU is safe even then, however late it comes: no other connection gets the handle before,
+ * unless some 300 others have failed since and none was closed.
  */
 #ifndef ZOP_CLIENT_H
 #define ZOP_CLIENT_H
@@ -71,10 +72,10 @@ extern "C" {
  *
  * A group is PUBLIC unless named. Its message server listens at the port MSSERV=, or else at the
  * service of /etc/services that has the system's name (vemmsTST). It has ten seconds for each
- * answer, and in all a minute and a second for each server that it lists, or eleven minutes. What it
- * says of the group is kept for as many seconds and logons as it allows. The chosen server's port must have four
- * digits. Its gateway has the port 100 above that, mostly 33NN; a protected open goes to 48NN,
- * where NN are the server's last two digits.
+ * answer, and in all a minute and a second for each server that it lists, or eleven minutes. What
+ * it says of the group is kept for as many seconds and logons as it allows. The chosen server's
+ * port must have four digits. Its gateway has the port 100 above that, mostly 33NN; a protected
+ * open goes to 48NN, where NN are the server's last two digits.
  *
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE and MSSERV are
  * ignored, and PCS, ICCE and CFIT hold only where the ini file has none. Protection is asked for in
@@ -234,7 +235,7 @@ ZOP_API ZOP_RC ZopReceiveExU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporti
  * runs on to its end, and its answer is dropped. One that calls back waits there until the
  * connection ends; but when ZOP_CALL has told of that, the call back is refused, and the connection
  * ends. So does a protected one, and one on which another thread waits for the reply. Within a
- * function there is nothing to break off. It waits for the gateway to confirm, without a time limit.
+ * function there is nothing to break off. It waits for the gateway to confirm, without a limit.
  * Takes       a ZOP_CANCEL_.
  * Answers     ZOP_CANCELED; ZOP_CLOSED when the connection has ended, as asked for or not;
  *             ZOP_CALL_NOT_SUPPORTED when its transport cannot cancel, or a server calls back;

@@ -12,9 +12,9 @@ constexpr VEM_UC kLogonPing[] = u"ZOPPING";
 i32 zop_openex_logon_check(ZOP_HANDLE handle, const ZopConnectParams* params,
                            ZOP_ERROR_INFO_EX* error);
 
-// For all calls of an open, the change of a password included: as ZopCallReceiveU, but the answer must begin to arrive within
-// zop_settings.logon_timeout_s. Else it gives ZOP_CANCELED, with the connection closed and the
-// reason as the thread's message.
+// For all calls of an open, the change of a password included: as ZopCallReceiveU, but the answer
+// must begin to arrive within zop_settings.logon_timeout_s. Else it gives ZOP_CANCELED, with the
+// connection closed and the reason as the thread's message.
 ZOP_RC zop_logon_ping(ZOP_HANDLE handle, const VEM_UC* function,
                       const ZOP_PARAMETER* importing = nullptr,
                       const ZOP_PARAMETER* exporting = nullptr, VEM_UC** exception = nullptr);

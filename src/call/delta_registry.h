@@ -37,7 +37,7 @@ struct DeltaRegistry {
   // Of the partner when it was given the copies.
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
-  bool has_strays GUARDED_BY(deltas::lock) = false;  // tables may have changed their owner
+  bool has_strays GUARDED_BY(deltas::lock) = false;   // tables may have changed their owner
   std::vector<void*> users GUARDED_BY(deltas::lock);  // all threads that it has had
 
   // What the connection's own thread alone changes, and may read without the lock.

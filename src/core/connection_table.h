@@ -144,11 +144,11 @@ inline void zop_name_failed(ConnectionRef connection) {
   if (thread->has_reason || !thread->last.has_code()) thread->last.failed = connection;
 }
 
-// Exported functions that take a connection begin with one, or with an ApiEntry, which has it; those
-// that make a connection do so for handle 0. It holds the turn. Whoever can fail with a reason ends
-// with zop_with_reason (last_error.h), which ApiEntry and zop_trace_return do by themselves. They may
-// be called from a callback amid the work on another connection, which at the end is the current one
-// again.
+// Exported functions that take a connection begin with one, or with an ApiEntry, which has it;
+// those that make a connection do so for handle 0. It holds the turn. Whoever can fail with a
+// reason ends with zop_with_reason (last_error.h), which ApiEntry and zop_trace_return do by
+// themselves. They may be called from a callback amid the work on another connection, which at the
+// end is the current one again.
 class CurrentConnection {
   // A thread is known before it looks at a block: an unloading then frees none.
   ZopThreadGlobals* const known_ = zop_get_globals();

@@ -1,7 +1,7 @@
 // control_block.h
 // All that is known about one connection. Only the thread whose turn it is uses the block (turn.h),
-// but for its SharedValue fields, which others look at too. Arrays of VEM_UC are strings with a terminator;
-// set_text (record_texts.h) writes them.
+// but for its SharedValue fields, which others look at too. Arrays of VEM_UC are strings with a
+// terminator; set_text (record_texts.h) writes them.
 #pragma once
 
 #include <array>
@@ -242,7 +242,7 @@ struct ZopCallStatistics : ToldNames {
   u64 read_bytes, write_bytes;  // whole numbers, since every container adds to them
   double recv_bytes, recv_bytes_sum;
   double sent_bytes, sent_bytes_sum;  // the first also decides whether a server gets its turn
-  double rexe_time, rexe_time_sum;  // the partner's execution
+  double rexe_time, rexe_time_sum;    // the partner's execution
   double exe_time, exe_time_sum;
   double call_time, call_time_sum;
   double start_write, end_write, send_time, send_time_sum;
@@ -276,9 +276,9 @@ struct IncomingCall {
 
   bool put_back;           // the next who asks for a name gets this one
   SharedValue<bool> left;  // the function for any name has returned without asking for it
-  bool unread;                 // its values have not been asked for
-  bool silent;                 // its caller awaits no answer
-  bool next_begun;             // the mark of another call has ended this one
+  bool unread;             // its values have not been asked for
+  bool silent;             // its caller awaits no answer
+  bool next_begun;         // the mark of another call has ended this one
   u32 name_length;
   u32 allowed_length;  // of the name as the logon handler has seen it
   u32 told;            // which parts of its caller's identity the head has told
@@ -384,8 +384,8 @@ struct ZopCntl : ToldOptions {
   void* object_call;
 
   AttachedContext attached;
-  const void* handler_thread;  // which tells the program of the end
-  bool free_behind_handler;    // another thread leaves that to it
+  const void* handler_thread;   // which tells the program of the end
+  bool free_behind_handler;     // another thread leaves that to it
   ZOP_ON_HANDLE free_callback;  // the library's own
   void* free_argument;
 };

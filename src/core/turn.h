@@ -1,7 +1,7 @@
 // turn.h
-// Whose turn it is on a connection. Any thread may use one, but only one at a time works on it, from
-// its first look at the block until its function of the interface returns. What is nested in that
-// keeps the turn. Others have theirs meanwhile
+// Whose turn it is on a connection. Any thread may use one, but only one at a time works on it,
+// from its first look at the block until its function of the interface returns. What is nested in
+// that keeps the turn. Others have theirs meanwhile
 //   - while code of the program runs: a function, a handler or a callback (OthersTurn);
 //   - while the thread waits in the transport, unless it serves a partner's call (TransportWait).
 //     The input is still its own. So whoever would read too waits for the end of that, and whoever

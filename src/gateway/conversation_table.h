@@ -105,10 +105,10 @@ struct CpicConv {
   u8 canceled = 0;                // a cancel has been announced and not yet confirmed
 
   // The ends of longer waits.
-  platform::Deadline receive_end = -1;    // of the receive under way
+  platform::Deadline receive_end = -1;  // of the receive under way
   // Of a handshake, which may go on in the next receive. Any limit is also the mark that one does.
   platform::Deadline handshake_end = -1;
-  platform::Deadline call_end = -1;       // of a call that closes the connection when it is late
+  platform::Deadline call_end = -1;  // of a call that closes the connection when it is late
 
   bool is_answered = false;        // nothing has been sent since the gateway's last answer
   bool may_close_at_once = false;  // closing can destroy nothing that the partner waits for
