@@ -272,7 +272,8 @@ TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
                               << "DEST=NAMELESS" << place << "QAP_MODE=1\nDEST=INDENTED" << place
                               << " QAP_MODE=1" << names << "DEST=OLD" << place
                               << "QAP_MODE=1\nTYPE=2" << names;
-  std::ofstream("sideinfo") << "DEST=SIDE\nLU=x\nTP=y\nqap_mode=1\n";
+  std::ofstream("sideinfo") << "DEST=SIDE\nLU=x\nTP=y\nqap_mode=1\n"
+                               "DEST=LOWER\nLU=x\nTP=y\nqap_mode=0\nQAP_MODE=1\n";
   std::ofstream("vemlogon.ini") << "[Description]\nItem1=Safe\n[System]\nItem1=3\n[Origin]\n"
                                    "Item1=USEREDIT_QAP\n[QAPName]\nItem1=p:other\n"
                                    "[Server]\nItem1=host\n";
@@ -303,6 +304,7 @@ TEST_F(ProtectedCalls, EachWishOfAClientIsHeededOrRefused) {
               {"DEST=CLEAR " + protection(), "not a protected one"},
               {"DEST=INDENTED", "QAP_MODE of destination 'INDENTED' is misspelt, indented"},
               {"TYPE=2 DEST=SIDE " + logon, "QAP required"},
+              {"TYPE=2 DEST=LOWER " + logon, "QAP required"},
               {"TYPE=2 DEST=SIDE QAP_MODE=1 " + logon, "no parameter QAP in"},
               {"TYPE=2 DEST=OLD QAP_MODE=0 " + logon, "offers no protection"},
               {"VEMLOGON_ID=Safe " + logon, "Missing QAP_LIB"},
@@ -359,6 +361,7 @@ TEST_F(ProtectedCalls, EachWishOfAServerIsHeededOrRefused) {
                {"-DSAFE -Q", {}, "Missing -Q"},
                {"-DCLEAR", {}, "clear"},
                {"-DCLEAR QAP_QOP=3 QAP_MYNAME=p:other", {}, "clear"},
+               {"-DCLEAR -Sales -Quiet -Log=/var/log/x", {}, "clear"},
                {"-DCLEAR QAP_MODE=1", {}, "not a protected one"},
                {"-DCLEAR " + options, {}, "not a protected one"},
                {"-Fprofile " + options, {}, "not protected"}};

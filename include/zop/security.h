@@ -22,7 +22,8 @@ extern "C" {
  *     -L libgssapi_krb5.so.2 -S p:orders@EXAMPLE.COM
  *
  * A server also takes the keywords as arguments. Without QAP_MODE=1, or -S, -Q or -L of a server,
- * the other keywords are ignored.
+ * the other keywords are ignored. Only if an entry of vemlogon.ini (VEMLOGON_ID=) asks for
+ * protection, they may add to that, but not weaken it.
  *
  * Destinations (DEST=, -D) are protected if their section of vemzop.ini says so. Who also asks for
  * protection beside the destination may add names and a library that the section leaves open, and a

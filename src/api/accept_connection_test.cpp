@@ -138,7 +138,7 @@ TEST_F(Accept, RegistersFromADestination) {
     EXPECT_EQ(place(), (Texts{u"adder", u"gate", u"4805"}));
     EXPECT_EQ(block_of(handle).traced, TextView(line).ends_with(u"-t"));
   }
-  EXPECT_EQ(accept({u"-DADDER", u"-Llib"}), 0u);  // it would serve in the clear
+  EXPECT_EQ(accept({u"-DADDER", u"-Llib.so"}), 0u);  // it would serve in the clear
   EXPECT_EQ(accept({u"-DUNKNOWN"}), 0u);
 }
 

@@ -15,6 +15,7 @@
 #include "text/record_texts.h"
 #include "text/utf8_streams.h"
 #include "zop/open_options.h"
+#include "zop/settings.h"
 
 namespace {
 
@@ -77,6 +78,7 @@ std::unique_ptr<VEM_UC[]> read_first_line(const VEM_UC* name) {
   VEM_UC* const further = line.get() + room;
   while (!std::feof(file.get()) && !std::ferror(file.get())) {
     if (fgetsU16(further, static_cast<int>(room), file.get()) && is_wish(further)) {
+      ZopInitU();  // before which there is no last error
       zop_note_refusal(u"'%s' asks for protection behind its first line", name);
       return nullptr;
     }

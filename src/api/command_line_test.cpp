@@ -116,6 +116,7 @@ TEST_F(CommandLine, FailsWithItsFiles) {
   }
   for (const char* further : {"-g gw -Llib.so", "-S\n", "-Q3", "-t -Sp:me", " qap_mode = 1"}) {
     std::ofstream(folder.path / "unheeded") << "-a id\n\xE4\n" << further;
+    zop_settings.initialized = false;  // a program may begin with this call
     EXPECT_EQ(take_files("p -i unheeded"), ZOP_FAILURE) << further;
     ZOP_ERROR_INFO_EX error;
     ZopLastErrorExU(&error);

@@ -1,6 +1,7 @@
 #include "api/logon_entry.h"
 
 #include "api/service_hooks.h"
+#include "security/protection_quality.h"
 
 namespace {
 
@@ -38,7 +39,13 @@ void take_partner(ZopConnectParams& params, const ZopLogonEntry& entry) {
 }
 
 void take_protection(ZopConnectParams& params, const ZopLogonEntry& entry) {
-  if (params.qap_mode == 0 && entry.qap_mode == u'0') return;
+  if (params.qap_mode == 0) {
+    if (entry.qap_mode == u'0') return;
+    // What the string says without QAP_MODE may add to the entry's protection, but not weaken it.
+    const i32 least = entry.qap_qop > u'0' ? entry.qap_qop - u'0' : usual_qop();
+    if (stronger_qop(params.qap_qop - u'0', least) == least) params.qap_qop = 0;
+    if (entry.qap_partnername[0] != 0) set_text(params.qap_partnername, u"");
+  }
   fill_in(params.qap_mode, entry.qap_mode);
   fill_in(params.qap_qop, entry.qap_qop);
   fill_in(params.qap_lib, entry.qap_lib);

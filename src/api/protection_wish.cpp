@@ -22,11 +22,6 @@ TextView trimmed(TextView text) {
   return text.size() > 1 && text.ends_with(u'"') ? without_quotes(text) : text;
 }
 
-i32 usual_quality() {
-  const i32 quality = quality_in(text_or_empty(environment_text(u"QAP_QOP")));
-  return is_level(quality) ? quality : QAP_QOP_DEFAULT;
-}
-
 }  // namespace
 
 i32 quality_in(TextView text) {
@@ -47,8 +42,8 @@ bool add_wish(ProtectionWish& section, const ProtectionWish& asked) {
       return fail_with(u"%s is not that of this destination", keyword);
     }
   }
-  const bool is_open = section.quality == 0 || section.quality == QAP_QOP_DEFAULT;
-  section.quality = stronger_qop(is_open ? usual_quality() : section.quality, asked.quality);
+  if (section.quality == 0) section.quality = usual_qop();
+  section.quality = stronger_qop(section.quality, asked.quality);
   return true;
 }
 
@@ -60,7 +55,7 @@ bool complete_wish(ProtectionWish& wish, const MissingNames& missing) {
   if (wish.library.empty() && serves) {
     wish.library = text_or_empty(environment_text(u"qap_gssapi_lib"));
   }
-  if (wish.quality == 0) wish.quality = usual_quality();
+  if (wish.quality == 0) wish.quality = usual_qop();
   if (wish.quality < 0 || wish.quality > 9) {
     return fail_with(u"QAP_QOP value invalid. Valid are only single digits");
   }

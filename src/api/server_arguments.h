@@ -22,8 +22,11 @@ enum AcceptKind : i32 {
 AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* registration);
 
 // What -S, -Q and -L ask for, and arguments like "QAP_MODE=1". Points into them. False, with the
-// thread's message, for an option without its value, and a mode that is none.
-bool take_wish(Arguments arguments, ProtectionWish* wish);
+// thread's message, for an option without its value, and a mode that is none. Beside a destination
+// only options count that clearly ask for it: others, such as -Sales, belong to the program. Null
+// stands for all.
+bool take_wish(Arguments arguments, ProtectionWish* wish,
+               bool (*counts)(TextView) = asks_for_protection);
 
 // The value of the option at *index: the rest of that argument, or else the next one, to which
 // *index then moves. Null when there is none.

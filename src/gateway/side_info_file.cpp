@@ -27,6 +27,7 @@ namespace {
 
 using gateway::copy_text;
 using std::u16string_view;
+using namespace std::string_view_literals;
 
 constexpr VEM_UC kTraceModule[] = u"gwxxside";
 constexpr VEM_UC kComponent[] = u"VEM-GW-LIB (ReadSideInfo)";
@@ -47,17 +48,18 @@ u16string_view without_trailing_space(u16string_view text) {
 
 struct Line {
   // Goes on to the file's next line that has a key, or means one of protection; false at its end.
+  // A key in other letters is none, but a wish for protection counts in all.
   bool read(std::FILE* file) {
     VEM_UC text[kMaxLine + 2];
     while (read_line_of_settings(text, kMaxLine + 1, file)) {
       meant = protection_in_line(text);
       if (GwISideInfoSplit(key, value, text) == 0) key[0] = 0;
-      if (meant != nullptr) struprU16(key);
+      if (strcasecmpU16(key, u"QAP_MODE") == 0 && value != u"0"sv) struprU16(key);
       if (meant != nullptr || key[0] != 0) return true;
     }
     return false;
   }
-  bool is_misspelt() const { return meant != nullptr && key != u16string_view(meant); }
+  bool is_misspelt() const { return meant != nullptr && strcasecmpU16(key, meant) != 0; }
 
   VEM_UC key[kMaxLine + 2];
   VEM_UC value[kMaxLine + 2];
@@ -337,13 +339,15 @@ CpicError read_destination(const VEM_UC* file_name, const VEM_UC* destination, G
     ErrSet(kComponent, 1, kTraceModule, __LINE__, u"no sideinfo entry %-8s found", error, nullptr,
            wanted);
   }
-  if (error != VEM_O_K) return error;
+  if (error != VEM_O_K && error != C_NO_SIDE_INFO_ENTRY) return error;
 
   for (GW_SI_PARAM* row = table; row->key != nullptr; ++row) {
+    // Whoever goes on without an entry is protected like the others.
+    if (error != VEM_O_K && !u16string_view(row->key).starts_with(u"QAP_")) continue;
     const GW_SI_PARAM* const common = find_row(common_table, row->key);
     if (row->assigned == 0 && common != nullptr && common->assigned != 0) inherit(row, *common);
   }
-  return VEM_O_K;
+  return error;
 }
 
 }  // namespace

@@ -121,7 +121,9 @@ TEST_F(StartConversation, SaysWhyItCannotFindThePartner) {
 }
 
 TEST_F(StartConversation, TheHigherQualityOfTheCallerAndTheSideInfoFileHolds) {
-  for (const auto& [asked, entry, expected] : {std::array{2, 3, 3}, {3, 1, 3}, {8, 2, 8}}) {
+  for (const auto& [usual, asked, entry, expected] :
+       {std::array{0, 2, 3, 3}, {0, 3, 1, 3}, {0, 8, 2, 8}, {0, 3, 9, 3}, {1, 8, 2, 2}}) {
+    platform::set_environment("QAP_QOP", std::to_string(usual).c_str());
     write_side_info("PROTOCOL=R\nQAP_QOP=" + std::to_string(entry) + "\n");
     cpic::Partner partner;
     partner.destination = u"SHOP";
@@ -141,6 +143,10 @@ TEST_F(StartConversation, AFileThatCannotBeReadMayHideAWishForProtection) {
   std::filesystem::create_symlink("sides", folder.path / "sides");
   EXPECT_EQ(open_with_gateway(), CM_PRODUCT_SPECIFIC_ERROR);
   EXPECT_EQ(error_field(ERR_FLD_ERROR), "failed to open file " + (folder.path / "sides").native());
+  std::filesystem::remove(folder.path / "sides");
+  write_side_info("DEST=COMMON_PART\nQAP_MODE=1\n");  // for destinations without an entry, too
+  EXPECT_EQ(open_with_gateway(), CM_PRODUCT_SPECIFIC_ERROR);
+  EXPECT_EQ(error_field(ERR_FLD_RC), std::to_string(C_QAP_MODE_ON));
 }
 
 TEST_F(StartConversation, ForWantOfDescriptorsNoWishForProtectionIsLost) {

@@ -66,9 +66,11 @@ struct FileId {
 };
 FileId file_id(const char* path);
 
-// As open_file; errno is EPERM for what belongs to another user. What is appended never goes into
-// another file, should the host close the descriptor and get its number for one of its own: writing
-// then fails. So does, without a signal, what goes beyond the user's limit for files.
+// As open_file; errno is EPERM for what a stranger has put where everybody may write, and for his
+// files to append to. What is appended never goes into another file, should the host close the
+// descriptor and get its number for one of its own: writing then fails. So does, without a signal,
+// what goes beyond the user's limit for files, and without waiting what finds no room in a pipe or
+// socket.
 std::FILE* open_found_file(const char* path, FoundFile kind);
 // Empties a file, but nothing behind a link.
 void empty_found_file(const char* path);

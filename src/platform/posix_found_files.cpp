@@ -15,24 +15,19 @@
 namespace platform {
 namespace {
 
-bool is_trusted(const struct stat& status) {
-  return status.st_uid == geteuid() || status.st_uid == 0;
-}
-
-// Whoever may write a folder sets up the programs that run there. Where everybody may, that is its
-// owner. With the rights of another user a program trusts no third one: the one who has started it
-// chooses the folder.
-bool comes_with_folder(const std::string& path, const struct stat& status) {
-  if (getuid() != geteuid() || getgid() != getegid()) return false;
+// 0 for what belongs to somebody trusted, else an error. Whoever may write a folder sets up the
+// programs that run there. Where everybody may, that is its owner. With the rights of another user
+// a program trusts no third one: the one who has started it chooses the folder.
+int owner_error(FoundFile kind, const std::string& path, const struct stat& status) {
+  if (status.st_uid == geteuid() || status.st_uid == 0) return 0;
+  if (kind >= FoundFile::kLog) return EPERM;
   const std::string name = path.substr(0, path.rfind('/') + 1) + '.';  // npos + 1 is 0
   struct stat folder;
-  return stat(name.c_str(), &folder) == 0 &&
-         (folder.st_uid == status.st_uid || (folder.st_mode & S_IWOTH) == 0);
-}
-
-bool is_trusted(FoundFile kind, const std::string& path, const struct stat& status) {
-  const bool is_read = kind == FoundFile::kTables || kind == FoundFile::kSettings;
-  return is_trusted(status) || (is_read && comes_with_folder(path, status));
+  if (stat(name.c_str(), &folder) != 0) return EACCES;
+  const bool is_for_all = (folder.st_mode & S_IWOTH) != 0;
+  const bool lends_rights = getuid() != geteuid() || getgid() != getegid();
+  if (!lends_rights && (!is_for_all || folder.st_uid == status.st_uid)) return 0;
+  return is_for_all ? EPERM : EACCES;
 }
 
 }  // namespace
@@ -42,8 +37,8 @@ bool follow_link(std::string* path, FoundFile kind) {
   const Descriptor link(open(path->c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   struct stat status;
   if (link.get() == -1 || fstat(link.get(), &status) != 0) return false;
-  if (!is_trusted(kind, *path, status)) {
-    errno = EPERM;
+  if (const int error = owner_error(kind, *path, status)) {
+    errno = error;
     return false;
   }
   char target[PATH_MAX];
@@ -67,10 +62,10 @@ Descriptor open_to_read(std::string path, FoundFile kind) {
   struct stat status;
   if (file.get() == -1 || fstat(file.get(), &status) != 0) return Descriptor();
   // What a link of somebody trusted has chosen may belong to anybody.
-  const bool is_for_all = kind == FoundFile::kTables || links != 0;
-  const bool is_refused = !is_for_all && !is_trusted(kind, path, status);
-  if (S_ISREG(status.st_mode) && !is_refused) return file;
-  errno = S_ISDIR(status.st_mode) ? EISDIR : is_refused ? EPERM : EACCES;
+  const bool may_be_anybodys = kind == FoundFile::kTables || links != 0;
+  const int refusal = may_be_anybodys ? 0 : owner_error(kind, path, status);
+  if (S_ISREG(status.st_mode) && refusal == 0) return file;
+  errno = S_ISDIR(status.st_mode) ? EISDIR : refusal != 0 ? refusal : EACCES;
   return Descriptor();
 }
 
@@ -78,8 +73,11 @@ std::FILE* open_found(const char* path, FoundFile kind) {
   if (kind >= FoundFile::kLog) return open_log(path, kind);
   Descriptor file = open_to_read(path, kind);
   struct stat status;
-  // A folder that may not be searched has no files for this program.
-  if (file.get() == -1 && errno == EACCES && lstat(path, &status) != 0) errno = ENOENT;
+  if (file.get() == -1 && errno == EACCES) {
+    // A folder that may not be searched has no files for this program.
+    const int reason = lstat(path, &status) != 0 ? ENOENT : owner_error(kind, path, status);
+    errno = reason != 0 ? reason : EACCES;
+  }
   std::FILE* const stream = file.get() != -1 ? fdopen(file.get(), "r") : nullptr;
   if (stream != nullptr) file.release();
   return stream;

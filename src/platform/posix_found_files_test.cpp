@@ -101,17 +101,21 @@ TEST_F(FoundFiles, WhatIsReadMayComeFromWhoeverDeploysIt) {
   expect_settings(0);
   ASSERT_EQ(setegid(kStranger), 0);  // as in a program that lends its rights
   expect_settings(EPERM);
+  ASSERT_EQ(chmod(".", 0755), 0);
+  expect_settings(EACCES);  // this file may ask for protection, and is not passed over
 }
 
-TEST_F(FoundFiles, AFolderThatMayNotBeSearchedHasNoneToRead) {
+TEST_F(FoundFiles, WhyAFileMayNotBeRead) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can become another user";
   std::filesystem::current_path(folder.path);
   std::ofstream("file") << "text";
   ASSERT_EQ(chmod("file", 0600), 0);
-  for (const mode_t mode : {0755, 0700}) {
+  for (const auto& [mode, owner, error] :
+       {std::tuple(0755, 0, EACCES), {0700, 0, ENOENT}, {0777, 1234, EPERM}}) {
+    ASSERT_EQ(chown("file", owner, 0), 0);
     ASSERT_EQ(chmod(".", mode), 0);
     ASSERT_EQ(seteuid(kStranger), 0);
-    EXPECT_EQ(error_of("file", kSettings), mode == 0700 ? ENOENT : EACCES);
+    EXPECT_EQ(error_of("file", kSettings), error);
     EXPECT_EQ(error_of("file", kLog), EACCES);
     ASSERT_EQ(seteuid(0), 0);
   }

@@ -1,11 +1,14 @@
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <bit>
 #include <cerrno>
+#include <climits>
 #include <optional>
 #include <string>
 
@@ -70,9 +73,10 @@ Descriptor find_log(std::string path, FoundFile kind) {
 // All that the functions of such a stream get. It takes no memory: tools that search for lost
 // memory do not look into streams.
 struct Log {
-  u32 file : 31;
-  u32 may_signal : 1;  // when it is written
-  u32 mark;            // of what was opened under that number
+  u32 file : 30;
+  u32 may_wait : 1;  // for a reader, when it is written
+  u32 may_signal : 1;
+  u32 mark;  // of what was opened under that number
 };
 
 u32 mark_of(const struct stat& status) {
@@ -118,15 +122,23 @@ class NoSignals {
   sigset_t signals_, before_;
 };
 
+// Whatever has room takes PIPE_BUF bytes at once.
+bool has_room(u32 file) {
+  pollfd question = {.fd = static_cast<int>(file), .events = POLLOUT, .revents = 0};
+  return poll(&question, 1, 0) > 0;
+}
+
 ssize_t write_log(void* cookie, const char* bytes, std::size_t size) {
   const StreamTurn turn;
   const Log log = std::bit_cast<Log>(cookie);
   if (!is_still_open(log)) return 0;
   std::optional<NoSignals> guard;
   if (log.may_signal) guard.emplace();
+  const std::size_t most = log.may_wait ? PIPE_BUF : size;
   std::size_t done = 0;
   for (ssize_t written; done < size; done += static_cast<std::size_t>(written)) {
-    written = write(log.file, bytes + done, size - done);
+    if (log.may_wait && !has_room(log.file)) break;
+    written = write(log.file, bytes + done, std::min(size - done, most));
     if (written <= 0) break;
   }
   return static_cast<ssize_t>(done);
@@ -157,8 +169,10 @@ std::FILE* open_log(const char* path, FoundFile kind) {
   struct stat status;
   if (file.get() == -1 || fstat(file.get(), &status) != 0) return nullptr;
   lseek(file.get(), 0, SEEK_END);  // for file_size before anything is written
+  const bool is_regular = S_ISREG(status.st_mode);
   const Log log = {.file = static_cast<u32>(file.get()),
-                   .may_signal = !S_ISREG(status.st_mode) || has_size_limit(),
+                   .may_wait = !is_regular,
+                   .may_signal = !is_regular || has_size_limit(),
                    .mark = mark_of(status)};
   const StreamTurn turn;
   std::FILE* const stream =

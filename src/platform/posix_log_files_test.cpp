@@ -48,6 +48,8 @@ TEST_F(LogFiles, ALinkToAStandardStreamMeansThatOfTheProcess) {
   ASSERT_NE(log, nullptr);
   append(log, "text");
   EXPECT_EQ(read_from(ends[1]), "text");
+  std::fputs(std::string(1'000'000, 'x').c_str(), log);  // more than it holds
+  EXPECT_NE(std::ferror(log), 0);
   close(ends[1]);
   append(log, "nobody reads that", false);  // which would end the process by a signal
   std::fclose(log);

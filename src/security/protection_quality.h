@@ -2,8 +2,6 @@
 // How well a protected conversation guards its data: the quality of protection (QOP).
 #pragma once
 
-#include <algorithm>
-
 #include "platform/types.h"
 
 enum QapQop : i32 {
@@ -19,10 +17,8 @@ enum QapQop : i32 {
 
 inline bool is_level(i32 qop) { return qop >= QAP_QOP_OPEN && qop <= QAP_QOP_PRIVACY; }
 
-// The stronger of two requests. A number that is none wins, so that it is refused later.
-constexpr i32 stronger_qop(i32 a, i32 b) {
-  constexpr i32 kFromWeakest[] = {QAP_QOP_NONE,       QAP_QOP_OPEN,    QAP_QOP_MIN_DEFAULT,
-                                  QAP_QOP_INTEGRITY,  QAP_QOP_DEFAULT, QAP_QOP_PRIVACY,
-                                  QAP_QOP_MAX_DEFAULT};
-  return std::ranges::find(kFromWeakest, a) < std::ranges::find(kFromWeakest, b) ? b : a;
-}
+// What is meant where nobody asks for one: QAP_QOP in the environment, or else QAP_QOP_DEFAULT.
+i32 usual_qop();
+// The stronger of two requests, in this environment. A number that is none wins, so that it is
+// refused later.
+i32 stronger_qop(i32 a, i32 b);

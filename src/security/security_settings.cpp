@@ -91,7 +91,7 @@ QapParameter QapParameters::QapIProfileParam(const char* key, const char* defaul
 void read_security_environment() {
   read_lifetimes();
   qap.qop = {.min = QAP_QOP_INTEGRITY, .max = QAP_QOP_PRIVACY, .use = QAP_QOP_PRIVACY};
-  const i32 level = number_from_environment("QAP_QOP", 0);
+  const i32 level = usual_qop();
   if (!is_level(level)) return;
   QAP_TRACE(1, "%s(): from environment QAP_QOP=%d (%s)\n", kStart, level, level_name(level));
   qap.qop.use = level;

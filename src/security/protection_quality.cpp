@@ -1,0 +1,37 @@
+#include "security/protection_quality.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "text/digits.h"
+#include "text/system_names.h"
+
+namespace {
+
+i32 level_of(i32 request) {
+  const i32 usual = std::min<i32>(usual_qop(), QAP_QOP_PRIVACY);
+  // clang-format off
+  switch (request) {
+    case QAP_QOP_MIN_DEFAULT: return std::min<i32>(usual, QAP_QOP_INTEGRITY);
+    case QAP_QOP_DEFAULT:     return usual;
+    case QAP_QOP_MAX_DEFAULT: return QAP_QOP_PRIVACY;
+    default:                  return request;
+  }
+  // clang-format on
+}
+
+}  // namespace
+
+i32 usual_qop() {
+  const VEM_UC* const given = environment_text(u"QAP_QOP");
+  const i32 level = given != nullptr ? leading_number(given) : 0;
+  return is_level(level) ? level : QAP_QOP_DEFAULT;
+}
+
+i32 stronger_qop(i32 a, i32 b) {
+  // Of two that come to the same, the level itself is sure, and a server takes no less than it.
+  const auto strength = [](i32 request) {
+    return std::tuple(static_cast<u32>(level_of(request)), is_level(request), request);
+  };
+  return std::max(a, b, [&](i32 x, i32 y) { return strength(x) < strength(y); });
+}
