@@ -36,7 +36,7 @@ struct DeltaRegistry {
   // Of the partner when it was given the copies.
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
-  bool has_strays GUARDED_BY(deltas::lock) = false;  // tables may have changed their owner
+  bool has_strays GUARDED_BY(deltas::lock) = false;   // tables may have changed their owner
   std::vector<void*> users GUARDED_BY(deltas::lock);  // all threads that it has had
 
   // What the connection's own thread alone changes, and may read without the lock.
@@ -101,7 +101,7 @@ Calm calm_of(const DELTA_HEAD& head);
 void set_calm(const DELTA_HEAD& head, Calm calm) REQUIRES(lock);
 
 // Before the lines of a table change, or all go (delta_sent_tables.cpp).
-void prepare_change(const DELTA_HEAD& head, bool lines_go) REQUIRES(lock);
+void prepare_change(const DELTA_HEAD& head, u32 change) REQUIRES(lock);
 // What has just happened may change whether its calls need the lines of their tables.
 void look_at_sent_again(DeltaRegistry& registry) REQUIRES(lock);
 // An empty table for lines of that one, and one with a copy of them. Null without memory.
