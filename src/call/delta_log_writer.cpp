@@ -2,6 +2,7 @@
 // the lock, and written without it, since a write may wait for long and may close the connection.
 #include <cstring>
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "call/delta_registry.h"
@@ -44,6 +45,12 @@ struct DueChanges {
 bool is_outdated(DeltaRegistry& registry, std::size_t index) REQUIRES(lock) {
   const DeltaObject* object = registry.find(registry.log[index].id);
   return object && registry.log_start + index < object->since;
+}
+
+// The partner learns it now, and no longer relies on a table that outlives the program's.
+void end_survivor(DeltaRegistry& registry, u32 id) REQUIRES(lock) {
+  DeltaObject* object = registry.find(id);
+  if (object && object->survivor) remove({&registry, id, object});
 }
 
 Due due_table(const Registration& at, const DeltaLogEntry& entry) REQUIRES(lock) {
@@ -109,6 +116,7 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
   }
   trace_step(registry, kDeltaSent, entry.id, &entry);
   due.entries.push_back({entry});
+  end_survivor(registry, entry.id);
 }
 
 DueChanges take_log(DeltaRegistry& registry) {
@@ -141,7 +149,9 @@ std::optional<DeltaLogEntry> next_notice(DeltaRegistry& registry, std::size_t* i
     const DeltaLogEntry notice = entry;
     entry.id = 0;
     --registry.pending;
-    if (is_due) return notice;
+    if (!is_due) continue;
+    end_survivor(registry, notice.id);
+    return notice;
   }
   return {};
 }

@@ -162,9 +162,10 @@ i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 inf
   platform::announce_thread();  // it may do nothing but change a table
   const LockGuard guard(lock);
   if (operation == kTableUsed) {
-    set_owner(head, nullptr);
-  } else if (operation >= kLinesChangeSoon || operation == kDeltaUpdate) {
-    prepare_change(head, operation == kLinesGoSoon);
+    set_owner(head, 0);
+  } else if (operation >= kLinesChangeSoon || operation == kDeltaUpdate ||
+             operation == kDeltaDiscard) {
+    prepare_change(head, operation);
   }
   if (operation == kDeltaConfirm || operation == kDeltaReject) {
     if (const Registration at = first_of(head)) {
@@ -237,13 +238,13 @@ u32 delta_unlink_leaf(ZOP_HANDLE handle, ZOP_HANDLE other) {
   return tell_of_move(handle, other, false);
 }
 
-std::optional<DeltaObject> get_object_by_handle(ZOP_HANDLE handle, u32 id) {
+const DeltaObject* get_object_by_handle(ZOP_HANDLE handle, u32 id) {
   if (zop_handle_unusable(handle)) OX_RAISE(u"DELTA_NO_ZOP_HANDLE", handle);
   const LockGuard guard(lock);
   const Registration known = find({handle, id});
-  if (known) return *known.object;
-  if (known.registry && known.registry->has_given(id)) return DeltaObject{.discarded = true};
-  return std::nullopt;
+  static const DeltaObject placeholder = {.discarded = true};
+  const bool is_given = known.registry && known.registry->has_given(id);
+  return is_given && !known ? &placeholder : known.object;
 }
 
 u32 delta_real_length(ZOP_HANDLE handle, u32 id, DELTA_HEAD* head) {
