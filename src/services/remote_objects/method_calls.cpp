@@ -60,18 +60,14 @@ ZOP_RC await_reply(ConnectionRef connection, RemObjRecvCtx context) {
   return ZOP_FAILURE;
 }
 
-// What the program has of a call is no address but the connection: another thread may close that,
-// and free the call with it.
-static_assert(sizeof(RemObjCall*) == sizeof(ConnectionRef));
-
-// A failure may free it too, so all work is done on a copy. Null: it is gone.
+// Null when it is gone. A failure may free it, so all work is done on a copy.
 const ZopCallCtx* begun_call(ConnectionRef ref) {
   const ZopCntl* const connection = ref.get();
   const auto* const call = connection ? static_cast<RemObjCall*>(connection->object_call) : nullptr;
   return call != nullptr ? &call->context : nullptr;
 }
 
-// One that has been sent stays, and its connection may be at another by now.
+// Null also when it has been sent.
 const ZopCallCtx* composed_call(ConnectionRef ref) {
   const ZopCallCtx* const call = begun_call(ref);
   if (call != nullptr && ref.get()->calls.composing) return call;

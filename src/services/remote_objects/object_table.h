@@ -1,6 +1,6 @@
 // object_table.h
-// The records of the objects that one connection knows, found by id, address and name. Whoever has
-// the connection's turn works on them. A driver's functions run without it.
+// The records of the objects that one connection knows, found by id, address and name. Only the
+// thread whose turn it is (core/turn.h) works on them. The drivers' functions run without it.
 //
 // Records may hang from one another. Each heads a list of linked records, and releasing one
 // releases its list and all that follow it in its own.
@@ -70,8 +70,8 @@ void zop_rot_delete(ZopRot* table);   // null is allowed
 // Fills the library's part of a record that a driver has given; a null id is a new one.
 void zop_rot_init_record(RemObjRecord* record, ZopRot* table, const Uuid* id);
 
-// The table owns the record after kRotDone. Otherwise it stays the caller's, and nothing finds it;
-// so also when the connection has been closed meanwhile.
+// The table owns the record after kRotDone. Otherwise it stays the caller's, and nothing finds it.
+// A deleted table takes none.
 RotCode zop_rot_register(ZopRot* table, RemObjRecord* record);
 // Puts a registered record at the head of the owner's list.
 void remObjLinkRecord(RemObjRecord* owner, RemObjRecord* record);
