@@ -103,9 +103,10 @@ typedef ZOP_RC (*RemObjReturn)(void* context, uint32_t direction, const VEM_UC* 
  * A driver needs connect and disconnect; create_by_name if partners are to create objects;
  * method_init, describe and method_call if they are to call them; and create_proxy with free_record
  * if this side is to use the partner's. The rest may be NULL. Each function runs in the thread that
- * uses the connection, and answers 0 for success. Only create_by_name and method_call may call over
- * that connection, and method_call only for a caller that awaits its reply: all others run amid a
- * message, and their calls answer ZOP_FAILURE. */
+ * uses the connection, and answers 0 for success; other threads may use that meanwhile, or close it.
+ * Only create_by_name and method_call may call over the connection, and method_call only for a
+ * caller that awaits its reply: all others run amid a message, and their calls answer ZOP_FAILURE.
+ */
 typedef struct {
   uint32_t version; /* 1 */
   uint32_t size;    /* sizeof(RemObjDriver) */
@@ -151,7 +152,8 @@ ZOP_API void RemObjInstallDriverU(uint32_t type, const RemObjDriver* driver);
 
 /* ---- What the library does for a driver ----------------------------------------------------- */
 
-/* The connection's one method call that is being made. It is gone after any failure. */
+/* The connection's one method call that is being made. It is gone after any failure or close, and
+ * then answers ZOP_FAILURE. */
 typedef struct RemObjCall RemObjCall;
 
 typedef struct {

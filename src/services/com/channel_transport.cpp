@@ -7,6 +7,7 @@
 #include "core/code_page_files.h"
 #include "core/connection_errors.h"
 #include "core/connection_lifecycle.h"
+#include "core/dialogue.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
@@ -113,20 +114,46 @@ void report_exception() {
   zop_throw_text(text);
 }
 
-template <class Operation, class... Arguments>
-i32 call(IVEMzopChannel& channel, Operation operation, Arguments... arguments) {
+template <class Operation>
+i32 call(Operation operation) {
   try {
-    return static_cast<i32>((channel.*operation)(arguments...));
+    return static_cast<i32>(operation());
   } catch (IVEMZopTrZenuk* thrown) {
     translate(thrown);
   }
 }
 
+// From another thread, which is about to end the connection. What the channel throws is no failure
+// of that: the operation that it breaks off tells its own.
+void break_off(i32 handle) {
+  ZopDriverBlock* const block = zop_get_drvblock(static_cast<ZOP_HANDLE>(handle));
+  const ChannelState* const state = block != nullptr ? state_of(block) : nullptr;
+  if (state == nullptr) return;
+  try {
+    state->channel->Abort();
+  } catch (IVEMZopTrZenuk* thrown) {
+    take_error(thrown);
+  }
+}
+
+struct NoWait {
+  explicit NoWait(const ZopDriverBlock&) {}
+};
+struct PartnerWait : TransportWait {
+  explicit PartnerWait(const ZopDriverBlock& block)
+      : TransportWait(break_off, static_cast<i32>(block.own_handle)) {}
+};
+
 // 1 after the close, which may also come in the middle of the operation.
-template <auto kOperation, class... Arguments>
+template <auto kOperation, class Wait = NoWait, class... Arguments>
 i32 forward(ZopDriverBlock* block, Arguments... arguments) {
   const ChannelState* const state = state_of(block);
-  return state != nullptr ? call(*share(state->channel.get()), kOperation, arguments...) : 1;
+  if (state == nullptr) return 1;
+  const auto channel = share(state->channel.get());
+  return call([&] {
+    const Wait waiting(*block);
+    return (*channel.*kOperation)(arguments...);
+  });
 }
 
 template <auto kOperation, class... Arguments>
@@ -152,7 +179,7 @@ i32 accept_channel(ZopDriverBlock* block, void* argument, u32 length) {
 
 i32 read_channel(ZopDriverBlock* block, u8* buffer, u32 room, u32* received) {
   u32 length = *received = 0;  // nothing counts of a read that throws
-  const i32 result = forward<&IVEMzopChannel::Read>(block, buffer, room, &length);
+  const i32 result = forward<&IVEMzopChannel::Read, PartnerWait>(block, buffer, room, &length);
   *received = length;
   return result;
 }
@@ -162,7 +189,7 @@ void close_channel(ZopDriverBlock* block) {
   block->state = nullptr;
   if (!state) return;
   try {
-    call(*state->channel, &IVEMzopChannel::Close);
+    call([&] { return state->channel->Close(); });
   } catch (const VEM_UC*) {
     // What a failed accept has left is closed by the thread's next open, or at the thread's end.
     if (state->handed_out) throw;
@@ -202,7 +229,7 @@ constinit const ZopDriver zop_com_ops = {
     .open = [](ZopCntl*, ZopOpenInfo*, ZopDriverBlock*,
                ZopOpenOptions*) { return refuse(kOpenAsked); },
     .accept = accept_channel,
-    .write = forward<&IVEMzopChannel::Write>,
+    .write = forward<&IVEMzopChannel::Write, PartnerWait>,
     .read = read_channel,
     .flush_write = forward<&IVEMzopChannel::FlushWrite>,
     .flush_read = forward<&IVEMzopChannel::FlushRead>,

@@ -1,5 +1,6 @@
 #include "services/com/channel_transport.h"
 
+#include <semaphore>
 #include <thread>
 
 #include "api/library_calls.h"
@@ -196,6 +197,29 @@ TEST_F(ChannelTest, FirstAcceptsMayMeet) {
       ZopCloseU(server);
     });
   }
+}
+
+TEST_F(ChannelTest, ACloseBreaksOffTheWaitForItsPartner) {
+  struct SilentChannel : Channel {
+    i32 Read(u8*, u32, u32*) override {
+      waits.release();
+      aborted.acquire();
+      return 1;
+    }
+    i32 Abort() override {
+      aborted.release();
+      return 0;
+    }
+    std::counting_semaphore<> waits{0}, aborted{0};
+  } silent;
+  const ZOP_HANDLE server = ZopAcceptWithChannelU(&silent);
+  std::jthread closer([&] {
+    silent.waits.acquire();
+    ZopCloseU(server);
+  });
+  EXPECT_NE(ZopDispatchU(server), ZOP_OK);
+  closer.join();
+  EXPECT_EQ(silent.references, 0);
 }
 
 TEST_F(ChannelTest, KeepsAValueAndPassesOnlyItsOwnEvents) {

@@ -1,5 +1,6 @@
-// A failure may close the connection and free its RemObjCall, so all work is done on a copy.
 #include "services/remote_objects/method_calls.h"
+
+#include <bit>
 
 #include "call/api_entry.h"
 #include "call/call_message_writer.h"
@@ -32,13 +33,8 @@ bool names_a_member(u32 kind) {
   return kind == kCallMethod || kind == kCallGetProperty || kind == kCallSetProperty;
 }
 
-ConnectionRef connection_of(const ZopCallCtx& context) {
-  const ZopCntl* const connection = zop_get_cntl(context.handle);
-  return connection ? ConnectionRef::of(*connection) : ConnectionRef{};
-}
-
 // Through the partner's calls back.
-ZOP_RC await_reply(ConnectionRef connection, RemObjRecvCtx& context) {
+ZOP_RC await_reply(ConnectionRef connection, RemObjRecvCtx context) {
   while (connection.get() != nullptr) {
     zop_forget_name(connection.handle);
     const ReceiveResult result = ZopExtendedReceive(connection.handle, nullptr, zop_oreceive,
@@ -64,16 +60,19 @@ ZOP_RC await_reply(ConnectionRef connection, RemObjRecvCtx& context) {
   return ZOP_FAILURE;
 }
 
-// The record of a call that has been sent stays, and its connection may be at another by now.
-ZOP_RC refuse_finished(const ZopCallCtx& call) {
-  const ZopCntl* const connection = zop_get_cntl(call.handle);
-  if (connection != nullptr && connection->calls.composing) return ZOP_OK;
-  zop_set_message(u"No method call has been begun");
-  return ZOP_FAILURE;
+// Null when it is gone. A failure may free it, so all work is done on a copy.
+const ZopCallCtx* begun_call(ConnectionRef ref) {
+  const ZopCntl* const connection = ref.get();
+  const auto* const call = connection ? static_cast<RemObjCall*>(connection->object_call) : nullptr;
+  return call != nullptr ? &call->context : nullptr;
 }
 
-ZOP_RC receive(ZopCallCtx call, RemObjRecvCtx context) {
-  return call.kind == kCallQueued ? ZOP_OK : await_reply(connection_of(call), context);
+// Null also when it has been sent.
+const ZopCallCtx* composed_call(ConnectionRef ref) {
+  const ZopCallCtx* const call = begun_call(ref);
+  if (call != nullptr && ref.get()->calls.composing) return call;
+  zop_set_message(u"No method call has been begun");
+  return nullptr;
 }
 
 }  // namespace
@@ -95,6 +94,7 @@ ZOP_RC remObjCallInit(ZOP_HANDLE handle, u32 self_type, const void* self, u32 se
                       const VEM_UC* method, u32 method_number, RemObjCall** call) {
   if (call == nullptr) return ZOP_INVALID_PARAMETER;
   *call = nullptr;
+  const CurrentConnection current(handle);
   RemObjCall* record;
   if (const ZOP_RC rc = remObjGetCallCtx(handle, &record)) {
     report_object_error(u"REMOBJ_NO_CALL_CTX", u"cannot allocate a call context");
@@ -121,37 +121,45 @@ ZOP_RC remObjCallInit(ZOP_HANDLE handle, u32 self_type, const void* self, u32 se
     return zop_map_receive_rc(failure);
   }
   record->context = context;
-  *call = record;
+  *call = std::bit_cast<RemObjCall*>(connection);
   return ZOP_OK;
 }
 
 ZOP_RC remObjExportParam(RemObjCall* call, u32 direction, const VEM_UC* name, i32 index,
                          const RemObjValue* value, const void* address) {
   if (call == nullptr) return ZOP_INVALID_PARAMETER;
-  if (const ZOP_RC rc = refuse_finished(call->context)) return rc;
-  return export_method_parameter(call->context, direction, name, index, value, address);
+  const auto connection = std::bit_cast<ConnectionRef>(call);
+  const CurrentConnection current(connection.handle);
+  const ZopCallCtx* const context = composed_call(connection);
+  if (context == nullptr) return ZOP_FAILURE;
+  return export_method_parameter(*context, direction, name, index, value, address);
 }
 
 ZOP_RC remObjCallSend(RemObjCall* call, void* method_data, RemObjDescribe describe, RemObjDone done,
                       i32 no_receive) {
   if (call == nullptr) return ZOP_INVALID_PARAMETER;
-  if (const ZOP_RC rc = refuse_finished(call->context)) return rc;
-  ZopCallCtx context = call->context;
-  const ConnectionRef connection = connection_of(context);
+  const auto connection = std::bit_cast<ConnectionRef>(call);
+  const CurrentConnection current(connection.handle);
+  const ZopCallCtx* const begun = composed_call(connection);
+  if (begun == nullptr) return ZOP_FAILURE;
+  ZopCallCtx context = *begun;
   if (const IoCode failure = ZopCallEnd(&context)) {
     report_object_error(u"REMOBJ_CALL_DO_ERROR", u"error during sending call");
     zop_close_after_failure(connection);
     return zop_map_receive_rc(failure);
   }
-  return no_receive ? ZOP_OK : receive(context, {describe, done, method_data});
+  if (no_receive || context.kind == kCallQueued) return ZOP_OK;
+  return await_reply(connection, {describe, done, method_data});
 }
 
 ZOP_RC remObjReceive(RemObjCall* call, void* method_data, RemObjDescribe describe,
                      RemObjDone done) {
   if (call == nullptr) return ZOP_INVALID_PARAMETER;
-  ZopCntl* const connection = zop_get_cntl(call->context.handle);
-  if (connection != nullptr && call->context.kind != kCallQueued) {
-    if (const ZOP_RC rc = zop_allow(*connection, Use::kReceiveReply)) return rc;
-  }
-  return receive(call->context, {describe, done, method_data});
+  const auto connection = std::bit_cast<ConnectionRef>(call);
+  const CurrentConnection current(connection.handle, TurnFor::kInput);
+  const ZopCallCtx* const context = begun_call(connection);
+  if (context == nullptr) return ZOP_FAILURE;
+  if (context->kind == kCallQueued) return ZOP_OK;
+  if (const ZOP_RC rc = zop_allow(*connection.get(), Use::kReceiveReply)) return rc;
+  return await_reply(connection, {describe, done, method_data});
 }

@@ -5,7 +5,8 @@
 #include "call/call_context.h"
 #include "zop/remote_objects.h"
 
-// A connection has one, which its close frees.
+// A connection has one, which its close frees. Since another thread may close it, the pointer that
+// the program gets is no address: its bits are the ConnectionRef.
 struct RemObjCall {
   ZopCallCtx context;
 };

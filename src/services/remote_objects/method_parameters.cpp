@@ -7,6 +7,7 @@
 #include "call/table_deltas.h"
 #include "call/type_codes.h"
 #include "services/remote_objects/driver_reports.h"
+#include "services/remote_objects/object_drivers.h"
 #include "text/formatted_text.h"
 
 namespace {
@@ -66,13 +67,13 @@ bool ask_driver(RemObjRecvCtx& context, u32 direction, const VEM_UC* name, i32 i
   context.value = {};
   *address = nullptr;
   return context.describe != nullptr &&
-         context.describe(context.method_data, direction, name, index, naming, &context.value,
-                          address) == 0;
+         run_driver(context.describe, context.method_data, direction, name, index, naming,
+                    &context.value, address) == 0;
 }
 
 u32 tell_stored(void* receive_context, DescriptionKind*) {
   const auto& context = *static_cast<RemObjRecvCtx*>(receive_context);
-  if (context.done != nullptr) context.done(context.method_data, &context.value);
+  if (context.done != nullptr) run_driver(context.done, context.method_data, &context.value);
   return 0;
 }
 

@@ -3,11 +3,23 @@
 // slots. They are installed before a connection needs them, and so have no lock.
 #pragma once
 
-#include "platform/types.h"
-#include "zop/remote_objects.h"
+#include "core/connection_table.h"
+#include "services/remote_objects/object_table.h"
 
 constexpr u32 kObjectDrivers = 31;
 constexpr i32 kNoObjectDriver = -1;  // what a call answers without record, driver or slot
+
+// Runs a driver's function amid the work on the thread's current connection, on which others have
+// their turn meanwhile. Its records stay, though it may be closed.
+template <class Function, class... Arguments>
+auto run_driver(Function function, Arguments... arguments) {
+  const ZopThreadGlobals* const thread = zop_get_globals();
+  ZopCntl* connection = thread != nullptr ? thread->current.get() : nullptr;
+  if (connection != nullptr && !connection->turn.is_mine()) connection = nullptr;
+  const ObjectTableHold hold(connection ? static_cast<ZopRot*>(connection->object_table) : nullptr);
+  const OthersTurn others(connection);
+  return function(arguments...);
+}
 
 // Null when none is installed.
 const RemObjDriver* remObjGetDriver(u32 index);

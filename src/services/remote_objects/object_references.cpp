@@ -13,7 +13,7 @@ u32 zop_oput(ZOP_HANDLE handle, void* object, u32 driver, u32 connect, Uuid* id)
   if (object == nullptr) return kRotDone;
   ZopRot* const table = ox_zoprot(handle);
   if (table == nullptr) return kRotFailed;
-  const ObjectTableHold hold(*table);
+  const ObjectTableHold hold(table);
   RemObjRecord* record;
   const bool is_known = zop_rot_find_addr(table, object, &record) == kRotDone;
   if (!is_known) {
@@ -46,7 +46,7 @@ u32 zop_oget(ZOP_HANDLE handle, const Uuid& id, u32 type, void** object, u32* ob
 
 RotCode remObjCreateStub(ZopRot* table, void* object, u32 driver, const Uuid* id,
                          RemObjRecord* owner, RemObjRecord** record) {
-  const ObjectTableHold hold(*table);
+  const ObjectTableHold hold(table);
   *record = nullptr;
   RemObjRecord* const stub = remObjDrvNewRecord(table, object, driver, id);
   if (stub == nullptr) {

@@ -125,8 +125,9 @@ RemObjRecord* pop(RemObjRecord*& list) {
 }
 
 void retire(ZopRot& table, RemObjRecord* record) {
-  remove_from_indexes(table, record);
+  if (!table.deleted) remove_from_indexes(table, record);
   record->owner = record->first_linked = record->next = nullptr;
+  const platform::LockGuard guard(table.lock);
   push(table.released, record);
 }
 
@@ -162,6 +163,19 @@ void dispose(RemObjRecord* record) {
   remObjDrvFree(record);
 }
 
+// The next record for the last hold to dispose of. Null: the hold has ended.
+RemObjRecord* next_released_or_leave(ZopRot& table) {
+  bool is_last = false;
+  {
+    const platform::LockGuard guard(table.lock);
+    RemObjRecord* const record = table.holds == 1 ? pop(table.released) : nullptr;
+    if (record != nullptr) return record;
+    is_last = --table.holds == 0 && table.deleted;
+  }
+  if (is_last) free_table(&table);
+  return nullptr;
+}
+
 // Without making one.
 ZopRot* table_of(const ZopCntl* connection) {
   return connection ? static_cast<ZopRot*>(connection->object_table) : nullptr;
@@ -170,11 +184,8 @@ ZopRot* table_of(const ZopCntl* connection) {
 }  // namespace
 
 ObjectTableHold::~ObjectTableHold() noexcept(false) {
-  if (table_.holds == 1) {
-    if (table_.deleted) retire_all(table_);  // what has been registered since
-    while (RemObjRecord* const record = pop(table_.released)) dispose(record);
-  }
-  if (--table_.holds == 0 && table_.deleted) free_table(&table_);
+  if (table_ == nullptr) return;
+  while (RemObjRecord* const record = next_released_or_leave(*table_)) dispose(record);
 }
 
 ZopRot* ox_zoprot(ZOP_HANDLE handle) {
@@ -192,6 +203,7 @@ ZopRot* object_table_for_partner(ZOP_HANDLE handle) {
 }
 
 void zop_release_objects(ZopCntl* connection) {
+  const CurrentConnection current(connection->handle);  // for the drivers
   // A driver that uses the connection while it disconnects may make a new one.
   const ConnectionRef ref = ConnectionRef::of(*connection);
   do {
@@ -216,14 +228,15 @@ RotCode zop_rot_create(bool with_names, ZopRot** table) {
 }
 
 void zop_rot_cleanup(ZopRot* table) {
-  const ObjectTableHold hold(*table);
+  const ObjectTableHold hold(table);
   retire_all(*table);
 }
 
 void zop_rot_delete(ZopRot* table) {
   if (table == nullptr) return;
+  const ObjectTableHold hold(table);
+  retire_all(*table);
   table->deleted = true;
-  zop_rot_cleanup(table);
 }
 
 void zop_rot_init_record(RemObjRecord* record, ZopRot* table, const Uuid* id) {
@@ -237,6 +250,7 @@ void zop_rot_init_record(RemObjRecord* record, ZopRot* table, const Uuid* id) {
 }
 
 RotCode zop_rot_register(ZopRot* table, RemObjRecord* record) {
+  if (table->deleted) return kRotFailed;
   if (const FastIndexCode failure = FastIndexInsert(table->ids, record)) {
     report_object_error(u"ZOP_CANNOT_REGISTER", u"Cannot register object, id already known");
     return code_of(failure);
@@ -272,7 +286,7 @@ RotCode zop_rot_unregister(ZopRot* table, const Uuid& id) {
 
 void zop_rot_release_object(RemObjRecord* record) {
   if (record->table == nullptr) return dispose(record);
-  const ObjectTableHold hold(*record->table);
+  const ObjectTableHold hold(record->table);
   retire_with_followers(*record->table, record);
 }
 

@@ -1,12 +1,15 @@
 // object_table.h
-// The records of the objects that one connection knows, found by id, address and name. A table has
-// no lock: it belongs to its connection's thread.
+// The records of the objects that one connection knows, found by id, address and name. Only the
+// thread whose turn it is (core/turn.h) works on them. The drivers' functions run without it.
 //
 // Records may hang from one another. Each heads a list of linked records, and releasing one
 // releases its list and all that follow it in its own.
 #pragma once
 
+#include <atomic>
+
 #include "core/control_block.h"
+#include "platform/lock.h"
 #include "tables/fast_index.h"
 #include "zop/remote_objects.h"
 
@@ -22,10 +25,12 @@ enum RotCode : u32 {
 struct ZopRot {
   FastIndex* ids;
   FastIndex* addresses;
-  FastIndex* names;        // null: it keeps none
-  RemObjRecord* released;  // out of the indexes, and waiting for the last hold to end
-  u32 holds;
-  bool deleted;
+  FastIndex* names;  // null: it keeps none
+  std::atomic<bool> deleted;
+  // Holds outlast the connection, and then no turn keeps their threads apart.
+  platform::Lock lock;
+  RemObjRecord* released GUARDED_BY(lock);  // out of the indexes; the last hold's end frees them
+  u32 holds GUARDED_BY(lock);
 };
 
 // While one lives, the table and its records stay in memory and connected, though they may be
@@ -33,13 +38,17 @@ struct ZopRot {
 // partner.
 class [[nodiscard]] ObjectTableHold {
  public:
-  explicit ObjectTableHold(ZopRot& table) : table_(table) { ++table.holds; }
+  explicit ObjectTableHold(ZopRot* table) : table_(table) {  // null is ignored
+    if (table == nullptr) return;
+    const platform::LockGuard guard(table->lock);
+    ++table->holds;
+  }
   ~ObjectTableHold() noexcept(false);
   ObjectTableHold(const ObjectTableHold&) = delete;
   ObjectTableHold& operator=(const ObjectTableHold&) = delete;
 
  private:
-  ZopRot& table_;
+  ZopRot* const table_;
 };
 
 // ---- Tables ------------------------------------------------------------------------------------
@@ -62,6 +71,7 @@ void zop_rot_delete(ZopRot* table);   // null is allowed
 void zop_rot_init_record(RemObjRecord* record, ZopRot* table, const Uuid* id);
 
 // The table owns the record after kRotDone. Otherwise it stays the caller's, and nothing finds it.
+// A deleted table takes none.
 RotCode zop_rot_register(ZopRot* table, RemObjRecord* record);
 // Puts a registered record at the head of the owner's list.
 void remObjLinkRecord(RemObjRecord* owner, RemObjRecord* record);

@@ -80,10 +80,11 @@ i32 remObjCreateInstance(ZOP_HANDLE handle, const VEM_UC* class_name, const VEM_
                          const Uuid* id, VEM_UC* message, void** object, u32* driver) {
   *object = nullptr;
   *driver = ZOPTYPE_IUNKNOWN;
+  const CurrentConnection current(handle);
   if (zop_get_cntl(handle) == nullptr) return ZOP_FAILURE;
   ZopRot* const table = object_table_for_partner(handle);
   if (table == nullptr) return tell_no_memory(message);
-  const ObjectTableHold hold(*table);
+  const ObjectTableHold hold(table);
 
   const TextView text = text_within(class_name, kClassUnits);
   ObjectUrl url = remObjParseUrl(text);
@@ -130,7 +131,7 @@ u32 zop_obj_namespace(TextView scheme) {
 RemObjRecord* remObjLinkConnIds(ZOP_HANDLE handle, u32 count) {
   ZopRot* const table = ox_zoprot(handle);
   if (table == nullptr) return nullptr;
-  const ObjectTableHold hold(*table);
+  const ObjectTableHold hold(table);
   const OwnedBytes& ids = zop_get_cntl(handle)->object_ids;
   RemObjRecord* last = nullptr;
   RemObjRecord* record = nullptr;

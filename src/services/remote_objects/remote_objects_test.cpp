@@ -165,6 +165,28 @@ TEST_F(RemoteObjects, ACloseSparesTheConnectionThatADriverHasOpenedInItsPlace) {
   EXPECT_EQ(block_of(client).client_id.own.length, 2u);
 }
 
+TEST_F(RemoteObjects, ADriverMayWaitForAThreadThatUsesTheConnection) {
+  static thread_local ZOP_HANDLE used;
+  static const auto use = [] {
+    std::jthread([handle = used] { RemObjReleaseObjectU(handle, id(9).data()); });
+  };
+  RemObjDriver driver = kDriver;
+  driver.disconnect = [](RemObjRecord* record) { return use(), kDriver.disconnect(record); };
+  driver.method_init = [](ZOP_HANDLE connection, auto... rest) {
+    used = connection;
+    return use(), kDriver.method_init(connection, rest...);
+  };
+  driver.method_call = [](auto... all) { return use(), kDriver.method_call(all...); };
+  driver.parameter_done = [](auto... all) { return use(), kDriver.parameter_done(all...); };
+  RemObjInstallDriverU(kType, &driver);
+  used = client;
+  EXPECT_EQ(add(client, create(client), 5).total, 5);
+  stub(1), stub(2);
+  EXPECT_EQ(RemObjReleaseObjectU(client, id(1).data()), 0);
+  hang_up();
+  EXPECT_EQ(records, 0);
+}
+
 TEST_F(RemoteObjects, TheOwnerCheckKeepsOtherThreadsFromTheRecords) {
   connection_table::owner_check = true;
   stub(1);
@@ -409,6 +431,35 @@ TEST_F(RemoteObjects, MethodsTakeTablesRaiseAndCallBack) {
   const void* const mine = &own;
   EXPECT_EQ(invoke(client, counter, u"Ask", kObject, &mine).total, 42);
   EXPECT_EQ(add(client, counter, 1).total, 4);
+}
+
+TEST_F(RemoteObjects, AnotherThreadMayCloseWhileAMethodsTableArrives) {
+  static std::jthread closer;
+  RemObjDriver driver = kDriver;
+  driver.method_init = [](ZOP_HANDLE connection, auto... rest) {
+    closer = std::jthread([connection] { ZopCloseU(connection); });
+    return kDriver.method_init(connection, rest...);
+  };
+  driver.method_call = [](auto... all) { return closer.join(), kDriver.method_call(all...); };
+  RemObjInstallDriverU(kType, &driver);
+  const OwnedTable lines(ItCreateU(u"LINES", 4, 0, 0));
+  for (i32 number = 0; number < 50'000; ++number) std::memcpy(ItAppLineU(lines.get()), &number, 4);
+  EXPECT_NE(invoke(client, create(client), u"Mirror", kNumbers, lines.get()).rc, ZOP_OK);
+  hang_up();
+  closer = {};
+}
+
+TEST_F(RemoteObjects, ACallIsGoneWithItsConnection) {
+  void* const counter = create(client);
+  const i32 step = 1;
+  RemObjCall* call;
+  ASSERT_EQ(
+      library().call_init(client, kType, &counter, sizeof counter, REMOBJ_METHOD, u"Add", 0, &call),
+      ZOP_OK);
+  std::jthread([this] { ZopCloseU(client); });
+  EXPECT_EQ(library().export_param(call, REMOBJ_IN, nullptr, 1, &kNumber, &step), ZOP_FAILURE);
+  EXPECT_EQ(library().call_send(call, nullptr, nullptr, nullptr, 0), ZOP_FAILURE);
+  EXPECT_EQ(library().receive(call, nullptr, nullptr, nullptr), ZOP_FAILURE);
 }
 
 TEST_F(RemoteObjects, TheDriverLearnsTheKindOfCallAndStoresObjectsItself) {

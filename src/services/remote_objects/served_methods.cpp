@@ -61,8 +61,8 @@ void take_method(ServedMethod& call, const ZopRecvDesc& descriptor) {
   const u32 kind = descriptor.item_count != 0
                        ? descriptor.item_count
                        : kCallMethod << (descriptor.name_kind - kNamedMethod);
-  if (driver->method_init(call.connection.handle, call.self, kind, descriptor.name2,
-                          descriptor.name2_length, &call.method_data) != 0) {
+  if (run_driver(driver->method_init, call.connection.handle, call.self, kind, descriptor.name2,
+                 descriptor.name2_length, &call.method_data) != 0) {
     report_object_error(u"REMOBJ_DRIVER_METHODINIT", u"driver cannot initialize method call");
     return call.fail(u"REMOBJ_DRIVER_METHODINIT");
   }
@@ -90,6 +90,7 @@ ZOP_RC receive(ServedMethod& call, ZopFindCallback find) {
 }  // namespace
 
 ZOP_RC remObjInvoke(ZOP_HANDLE handle) {
+  const CurrentConnection current(handle);
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return ZOP_FAILURE;
   if (object_table_for_partner(handle) == nullptr) {
@@ -103,6 +104,7 @@ ZOP_RC remObjInvoke(ZOP_HANDLE handle) {
 ZOP_RC remObjReceiveInvoke(ServedMethod* call) { return receive(*call, zop_osearch); }
 
 ZOP_RC remObjInvokeWith(ServedMethod* call) {
+  const CurrentConnection current(call->connection.handle);
   Reply reply = {.connection = call->connection};
   const CallKind kind = call_kind_of(call->kind);
   if (ZopBackNew(&reply.context, &kNoCallOps, call->connection.handle, kind, kDetailTyped)) {
@@ -110,8 +112,8 @@ ZOP_RC remObjInvokeWith(ServedMethod* call) {
   }
   alignas(std::max_align_t) u8 work[REMOBJ_WORK_BYTES] = {};
   i32 result = 0;
-  const i32 failure =
-      call->driver->method_call(call->method_data, &reply, remObjInvokeReturn, work, &result);
+  const i32 failure = run_driver(call->driver->method_call, call->method_data, &reply,
+                                 remObjInvokeReturn, work, &result);
   // A reply that lacks a result must not pass for a whole one, whatever the driver says.
   if (failure != 0 || reply.first_failure != ZOP_OK || call->connection.get() == nullptr) {
     return abort_call(call->connection, u"'pDriver->MethodCall()' Failed");
@@ -122,6 +124,7 @@ ZOP_RC remObjInvokeWith(ServedMethod* call) {
 }
 
 std::unique_ptr<ServedMethod> remObjReceiveThis(ZOP_HANDLE handle) {
+  const CurrentConnection current(handle);
   const ZopCntl* const connection = zop_get_cntl(handle);
   std::unique_ptr<ServedMethod> call(connection ? new (std::nothrow) ServedMethod(*connection)
                                                 : nullptr);
@@ -156,6 +159,7 @@ ZOP_RC remObjInvokeReturn(void* context, u32 direction, const VEM_UC* name, i32 
     OX_RAISE(u"REMOBJ_ILLEGAL_CONTEXT");
   }
   if (reply->context.is_silent()) return ZOP_OK;
+  const CurrentConnection current(reply->connection.handle);
   if (reply->first_failure != ZOP_OK) return reply->first_failure;
   if (reply->connection.get() == nullptr) return ZOP_INVALID_HANDLE;
   const AmidMessage composing(reply->connection.get(), &OpenCalls::composing);

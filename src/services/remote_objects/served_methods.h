@@ -16,7 +16,7 @@ ZOP_RC remObjInvoke(ZOP_HANDLE handle);
 // One incoming call. Its objects stay as long as it lives.
 struct ServedMethod : RemObjRecvCtx {
   explicit ServedMethod(const ZopCntl& served)
-      : RemObjRecvCtx{}, connection(ConnectionRef::of(served)), hold(*ox_zoprot(served.handle)) {}
+      : RemObjRecvCtx{}, connection(ConnectionRef::of(served)), hold(ox_zoprot(served.handle)) {}
 
   const ConnectionRef connection;
   const ObjectTableHold hold;
