@@ -2,6 +2,7 @@
 // the lock, and written without it, since a write may wait for long and may close the connection.
 #include <cstring>
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "call/delta_registry.h"

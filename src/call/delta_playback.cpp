@@ -104,7 +104,7 @@ GetCode relocate(Registration old, const TABH* from, TABH* target, bool is_copy)
     remove(other);
   }
   const bool changed = old.object->changed;
-  const std::shared_ptr<TABH> aside = old.object->aside;  // may be from
+  const OwnedTable aside = std::move(old.object->aside);  // may be from
   take_info(*head, &from->extension->second->registration.info);
   const Registration moved = enter(registry, old.id, *head);  // its entry is there already
   head->lo = 1;

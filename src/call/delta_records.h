@@ -2,8 +2,7 @@
 // What the delta manager (table_deltas.h) keeps of a table's copy and of a change to it.
 #pragma once
 
-#include <memory>
-
+#include "call/owned_table.h"
 #include "tables/table_change_log.h"
 #include "zop/types.h"
 
@@ -62,10 +61,10 @@ struct DeltaObject {
   u64 brought_as;       // the hash of that parameter's name; 0 when there were several
   u32 ends_with;        // the served call, counted from 1, after which the program may delete it
 
-  u32 sent_in;                  // the call of this side that awaits its reply, counted from 1
-  u64 sent_during;              // the served call at that time
-  bool is_named;                // by the last receive of its reply
-  std::shared_ptr<TABH> aside;  // the lines as they were sent, if the table has changed since
+  u32 sent_in;       // the call of this side that awaits its reply, counted from 1
+  u64 sent_during;   // the served call at that time
+  bool is_named;     // by the last receive of its reply
+  OwnedTable aside;  // the lines as they were sent, if the table has changed since
 
   bool is_shared() const { return !discarded && !confirmation_requested && !withdrawn; }
 };

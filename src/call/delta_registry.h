@@ -8,7 +8,6 @@
 #pragma once
 
 #include <map>
-#include <optional>
 #include <vector>
 
 #include "call/delta_records.h"

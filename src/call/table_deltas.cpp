@@ -237,13 +237,13 @@ u32 delta_unlink_leaf(ZOP_HANDLE handle, ZOP_HANDLE other) {
   return tell_of_move(handle, other, false);
 }
 
-std::optional<DeltaObject> get_object_by_handle(ZOP_HANDLE handle, u32 id) {
+const DeltaObject* get_object_by_handle(ZOP_HANDLE handle, u32 id) {
   if (zop_handle_unusable(handle)) OX_RAISE(u"DELTA_NO_ZOP_HANDLE", handle);
   const LockGuard guard(lock);
   const Registration known = find({handle, id});
-  if (known) return *known.object;
-  if (known.registry && known.registry->has_given(id)) return DeltaObject{.discarded = true};
-  return std::nullopt;
+  static const DeltaObject placeholder = {.discarded = true};
+  const bool is_given = known.registry && known.registry->has_given(id);
+  return is_given && !known ? &placeholder : known.object;
 }
 
 u32 delta_real_length(ZOP_HANDLE handle, u32 id, DELTA_HEAD* head) {

@@ -28,8 +28,6 @@
 // A connection with deltas off ignores all of this.
 #pragma once
 
-#include <optional>
-
 #include "call/delta_records.h"
 #include "call/owned_table.h"
 #include "core/control_block.h"
@@ -166,8 +164,8 @@ void delta_mark_discarded(ZOP_HANDLE handle, u32 id);
 u32 delta_unlink_head(ZOP_HANDLE handle, ZOP_HANDLE other);
 u32 delta_unlink_leaf(ZOP_HANDLE handle, ZOP_HANDLE other);
 
-// The state of an object at this moment; none for an id that has never been given.
-std::optional<DeltaObject> get_object_by_handle(ZOP_HANDLE handle, u32 id);
+// For whoever holds the lock. Null for an id that has never been given.
+const DeltaObject* get_object_by_handle(ZOP_HANDLE handle, u32 id);
 
 // Where the last field of the table's lines ends; 0 when they go whole.
 u32 delta_real_length(ZOP_HANDLE handle, u32 id, DELTA_HEAD* head);

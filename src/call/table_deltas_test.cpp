@@ -270,7 +270,8 @@ TEST_F(TableDeltas, WhatAPartnerInventsFailsOnlyTheReceive) {
   share(table);
   for (const u32 id : {0u, 2u, 0xFFFFFFFFu}) {
     EXPECT_EQ(play(id, kDeltaAppend, 0), ZOPGET_INVALID);
-    EXPECT_EQ(ox_confirm(handle, id, kConfirmWithdrawn), ZOPGET_INVALID);
+    EXPECT_EQ(ox_confirm(handle, id, kConfirmReceived), ZOPGET_INVALID);
+    EXPECT_EQ(ox_confirm(handle, id, kConfirmWithdrawn), ZOPGET_OK);
   }
   for (const u32 operation : {kDeltaDelete, kDeltaInsert, kDeltaUpdate, kDeltaCorrection}) {
     for (const u32 line : {0u, 4u, ~0u}) EXPECT_EQ(play(1, operation, line), ZOPGET_INVALID);
@@ -331,6 +332,20 @@ TEST_F(TableDeltas, ALogWithAGapIsNeverSent) {
     ItGupLineU(table, 1);
   }
   EXPECT_EQ(ox_zopplog(handle), ZOPIO_ERROR_NOMEM);
+}
+
+TEST_F(TableDeltas, ShortMemoryWhileACallIsOutFailsOnlyItsReply) {
+  connection().calls.awaited = 1;
+  bool has_failed = true;
+  for (u64 n = 1; has_failed; ++n) {
+    ITAB_H sent_table = table_with(1, {{10}, {20}});
+    share(sent_table);
+    send(sent_table);
+    const FailingAllocation failing(n);
+    ItGupLineU(sent_table, 1);
+    has_failed = failing.happened();
+  }
+  EXPECT_EQ(delta_receive_done(handle, ZOPGET_OK, true), ZOPGET_NO_MEMORY);
 }
 
 TEST_F(TableDeltas, AnotherThreadWithdrawsATableInsteadOfTouchingIt) {
