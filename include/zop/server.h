@@ -123,10 +123,12 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  * Connection  closed after a failure, which the caller is told, unless nothing was read.
  * A table that is kept saves traffic when the gateway has started the server: later calls may bring
  * only its changes, and get the same table again, with a newitab of 0, or a copy if they declare
- * another length. So change or delete it only between the data and the answer of a call, or when
- * the connection has ended; a call that finds it gone fails, as does one that declares lines which
- * it cannot have. It is then one with the caller's: each message takes changes of either to the
- * other, parameter or not. So hand it to another thread only together with the connection. */
+ * another length; one that declares lines which it cannot have fails. So change it only between the
+ * data and the answer of a call, or when the connection has ended. If it is changed and then
+ * deleted between two calls, the next call with it fails. It is one with the caller's: each message
+ * takes changes of either to the other, parameter or not. So hand it to another thread only
+ * together with the connection. A table that the answer hasn't named, and that is neither changed
+ * nor deleted, comes again in the same way: so delete it once. */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 

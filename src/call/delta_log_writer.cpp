@@ -47,6 +47,12 @@ bool is_outdated(DeltaRegistry& registry, std::size_t index) REQUIRES(lock) {
   return object && registry.log_start + index < object->since;
 }
 
+// The partner learns it now, and no longer relies on a table that outlives the program's.
+void end_survivor(DeltaRegistry& registry, u32 id) REQUIRES(lock) {
+  DeltaObject* object = registry.find(id);
+  if (object && object->survivor) remove({&registry, id, object});
+}
+
 Due due_table(const Registration& at, const DeltaLogEntry& entry) REQUIRES(lock) {
   DELTA_HEAD* const head = at.object->head;
   set_calm(*head, kNone);
@@ -110,6 +116,7 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
   }
   trace_step(registry, kDeltaSent, entry.id, &entry);
   due.entries.push_back({entry});
+  end_survivor(registry, entry.id);
 }
 
 DueChanges take_log(DeltaRegistry& registry) {
@@ -142,7 +149,9 @@ std::optional<DeltaLogEntry> next_notice(DeltaRegistry& registry, std::size_t* i
     const DeltaLogEntry notice = entry;
     entry.id = 0;
     --registry.pending;
-    if (is_due) return notice;
+    if (!is_due) continue;
+    end_survivor(registry, notice.id);
+    return notice;
   }
   return {};
 }

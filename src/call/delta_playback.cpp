@@ -104,7 +104,8 @@ GetCode relocate(Registration old, const TABH* from, TABH* target, bool is_copy)
     remove(other);
   }
   const bool changed = old.object->changed;
-  const OwnedTable aside = std::move(old.object->aside);  // may be from
+  // One of them may be from.
+  const OwnedTable kept[] = {std::move(old.object->aside), std::move(old.object->survivor)};
   take_info(*head, &from->extension->second->registration.info);
   const Registration moved = enter(registry, old.id, *head);  // its entry is there already
   head->lo = 1;
@@ -115,7 +116,11 @@ GetCode relocate(Registration old, const TABH* from, TABH* target, bool is_copy)
 }
 
 GetCode hand_out(Registration known, TABH* lines, TABH** table, bool* is_copy) REQUIRES(lock) {
-  if (!*table && known.object->aside) {
+  if (!*table && known.object->survivor) {
+    known.object->since = known.registry->log_end();  // so that it isn't withdrawn
+    known.object->survivor.release();                 // but the program's from now on
+    *is_copy = true;
+  } else if (!*table && known.object->aside) {
     *table = ItCreateU(u"as sent", lines->line_width, 0, 0);
     if (!*table) return ZOPGET_NO_MEMORY;
     *is_copy = true;

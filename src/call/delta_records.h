@@ -59,7 +59,9 @@ struct DeltaObject {
   u64 named_in;         // the last message of this side that had the table as a parameter
   u64 brought_in;       // the last served call that had the table as a parameter
   u64 brought_as;       // the hash of that parameter's name; 0 when there were several
-  u32 ends_with;        // the served call, counted from 1, after which the program may delete it
+  u32 ends_with;        // the served call, counted from 1, that lends it to the program
+  bool is_left;         // to the program, as that call has been answered
+  OwnedTable survivor;  // the table, if the program has changed or deleted its own since
 
   u32 sent_in;       // the call of this side that awaits its reply, counted from 1
   u64 sent_during;   // the served call at that time

@@ -101,7 +101,7 @@ Calm calm_of(const DELTA_HEAD& head);
 void set_calm(const DELTA_HEAD& head, Calm calm) REQUIRES(lock);
 
 // Before the lines of a table change, or all go (delta_sent_tables.cpp).
-void prepare_change(const DELTA_HEAD& head, bool lines_go) REQUIRES(lock);
+void prepare_change(const DELTA_HEAD& head, u32 change) REQUIRES(lock);
 // What has just happened may change whether its calls need the lines of their tables.
 void look_at_sent_again(DeltaRegistry& registry) REQUIRES(lock);
 // An empty table for lines of that one, and one with a copy of them. Null without memory.

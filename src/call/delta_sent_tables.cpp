@@ -15,16 +15,39 @@ using platform::LockGuard;
 
 namespace {
 
-// Whether the reply may bring changes to the lines as they are. While a later call is served that
+// The change is the partner's.
+bool is_receiving(const Registration& at) REQUIRES(lock) {
+  return at.registry->connection.delta.receiving_thread == platform::thread_mark();
+}
+
+// Whether a reply may bring changes to the lines as they are. While a later call is served that
 // has brought the table, its function may change it like any other of its tables.
-bool needs_lines(const Registration& at) REQUIRES(lock) {
+bool awaits_changes(const Registration& at) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
   const u64 served = at.registry->served_call;
   const bool is_served = object.brought_in == served && served != object.sent_during;
   const bool is_with_call = object.sent_in != 0 && !object.withdrawn;
-  const bool is_receiving =
-      at.registry->connection.delta.receiving_thread == platform::thread_mark();
-  return is_with_call && !object.aside && !is_served && !is_receiving;
+  return is_with_call && !object.aside && !is_served && !is_receiving(at);
+}
+
+// Whether the partner's next call may rely on the lines as they are. Of a kept table that has been
+// changed since the last message, nobody knows these any more.
+bool must_survive(const Registration& at, bool is_deleted) REQUIRES(lock) {
+  const DeltaObject& object = *at.object;
+  const bool is_answered = object.brought_in != at.registry->served_call;
+  const bool is_kept = object.is_brought && !object.changed && is_answered;
+  const bool is_relied_on = object.is_left || (is_deleted && is_kept);
+  return is_relied_on && object.is_shared() && object.sent_in == 0 && !is_receiving(at);
+}
+
+// The object gets a table of the library's own, until the next message has withdrawn it.
+void let_survive(Registration at, OwnedTable lines) REQUIRES(lock) {
+  if (!lines) return give_up(at);
+  DeltaObject& object = *enter(*at.registry, at.id, lines->extension->second->registration).object;
+  set_owner(*object.head, nullptr);
+  object.is_brought = true;
+  object.survivor = std::move(lines);
+  append_to_log(*at.registry, {at.id, kDeltaReject, 0, 0});
 }
 
 OwnedTable take_lines(TABH* table) REQUIRES(lock) {
@@ -62,17 +85,25 @@ void end_call(DeltaRegistry& registry, bool succeeded) REQUIRES(lock) {
 
 namespace deltas {
 
-void prepare_change(const DELTA_HEAD& head, bool lines_go) {
+void prepare_change(const DELTA_HEAD& head, u32 change) {
   set_owner(head);
-  if (calm_of(head) != kNone) return;
+  const bool is_deleted = change == kDeltaDiscard;
+  if (calm_of(head) != kNone && !is_deleted) return;
   TABH* const table = table_of(&head);
   Registration last;  // that needs the lines: it gets them as they are, if they go
+  const auto give_last = [&](bool lines_go) {
+    if (!last) return;
+    OwnedTable lines = lines_go ? take_lines(table) : copy_lines(table);
+    last.object->sent_in != 0 ? keep_aside(last, std::move(lines))
+                              : let_survive(last, std::move(lines));
+  };
   for (Registration at = first_of(head); at; at = find(at.object->next)) {
-    if (!needs_lines(at)) continue;
-    if (last) keep_aside(last, copy_lines(table));
+    const bool is_needed = must_survive(at, is_deleted) || (!is_deleted && awaits_changes(at));
+    if (!is_needed) continue;
+    give_last(false);
     last = at;
   }
-  if (last) keep_aside(last, lines_go ? take_lines(table) : copy_lines(table));
+  give_last(is_deleted || change == kLinesGoSoon);
   set_calm(head, kPreparations);
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "call/delta_registry.h"
+#include "call/served_tables.h"
 #include "call/table_deltas.h"
 #include "core/call_statistics.h"
 
@@ -13,6 +14,25 @@ using platform::LockGuard;
 namespace {
 
 u64 hash_of(TextView name) { return std::hash<TextView>{}(name) | 1; }
+
+// The program has the table until it answers, for good, or as a copy that nobody else knows.
+void lend(Registration at, const ZOP_TABLE& entry) REQUIRES(lock) {
+  DeltaObject& object = *at.object;
+  DeltaRegistry& registry = *at.registry;
+  const bool was_lent = std::exchange(object.is_left, false);
+  try {
+    if (entry.newitab == kMadeByValue) {
+      registry.copies.push_back(at.id);
+    } else if (entry.itmode == ZOP_ITMODE_KEEPALIVE) {
+      object.ends_with = 0;
+    } else if (was_lent || entry.newitab == kMadeByReference) {
+      registry.lent.push_back(at.id);
+      object.ends_with = registry.connection.calls.owed;
+    }
+  } catch (const std::bad_alloc&) {
+    registry.log_incomplete = true;
+  }
+}
 
 void change_call(ZOP_HANDLE handle, bool unread) {
   const ZopCntl* connection = zop_get_cntl(handle);
@@ -41,21 +61,17 @@ void delta_call_begins(ZOP_HANDLE handle) {
 void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle, true); }
 void delta_call_answered(ZOP_HANDLE handle) { change_call(handle, false); }
 
-void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, bool ends_with_call) {
+void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, const ZOP_TABLE* entry) {
   if (id == 0) return;
   const LockGuard guard(lock);
   const Registration known = find({handle, id});
   if (!known) return;
-  const u64 call = known.registry->served_call;
-  const bool is_repeated = std::exchange(known.object->brought_in, call) == call;
-  known.object->brought_as = is_repeated ? 0 : hash_of(name);
-  if (!ends_with_call) return;
-  try {
-    known.registry->lent.push_back(id);
-  } catch (const std::bad_alloc&) {
-    known.registry->log_incomplete = true;
-  }
-  known.object->ends_with = known.registry->connection.calls.owed;
+  DeltaRegistry& registry = *known.registry;
+  DeltaObject& object = *known.object;
+  const bool is_repeated =
+      std::exchange(object.brought_in, registry.served_call) == registry.served_call;
+  object.brought_as = is_repeated ? 0 : hash_of(name);
+  if (entry) lend(known, *entry);
 }
 
 void delta_end_parameters(ZOP_HANDLE handle) {
@@ -67,8 +83,9 @@ void delta_end_parameters(ZOP_HANDLE handle) {
     DeltaObject* object = registry->find(lent.back());
     if (!object || object->ends_with == 0) continue;
     if (object->ends_with < connection->calls.owed) return;
-    append_to_log(*registry, {lent.back(), kDeltaPop, 0, 0});
     object->ends_with = 0;
+    object->is_left = true;
+    set_calm(*object->head, kNone);
   }
 }
 

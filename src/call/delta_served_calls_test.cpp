@@ -85,21 +85,44 @@ TEST_F(CallsBack, LeaveTheCallersTablesToItWhicheverThreadServesThem) {
   hang_up();
 }
 
-// Which the program may then delete.
-TEST_F(CallsBack, AndAnswersEndTheTablesThatTheyDoNotName) {
+// A table that is left alone comes again, with its changes. Any other does so as a new one.
+TEST_F(CallsBack, AndAnswersLeaveTheTablesThatTheyDoNotNameToTheProgram) {
+  struct Way {
+    u32 mode;
+    std::function<void(ITAB_H)> use;
+  };
+  const Way ways[] = {{ZOP_ITMODE_BYREFERENCE, nullptr},
+                      {ZOP_ITMODE_BYREFERENCE, ItDeleteU},
+                      {ZOP_ITMODE_BYREFERENCE, [](ITAB_H left) { ItFreeU(left), ItDeleteU(left); }},
+                      {ZOP_ITMODE_KEEPALIVE, ItDeleteU}};
+  Way way;
+  OwnedTable last;
+  Numbers received;
   functions[u"Z_F"] = [&](ZOP_HANDLE server) {
-    FlightsParameter flights;
+    const auto [mode, use] = way;
+    FlightsParameter flights(nullptr, mode);
     EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
-    EXPECT_EQ(numbers_in(flights.table()), Numbers{1});
+    const ITAB_H table = flights.table();
+    received = numbers_in(table);
     const ZOP_RC rc = ZopRaiseU(server, u"FULL");
-    ItDeleteU(flights.table());
+    if (use) {
+      use(table);
+    } else if (table != last.get()) {
+      EXPECT_EQ(last, nullptr);
+      last.reset(table);
+    }
     return rc;
   };
   connect();
-  const OwnedTable own = table_of_flights(1);
-  for (int calls = 0; calls < 3; ++calls) {
-    EXPECT_EQ(call(u"Z_F", nullptr, nullptr, FlightsParameter(own.get())), ZOP_EXCEPTION);
+  for (const Way& each : ways) {
+    way = each;
+    const OwnedTable own = table_of_flights(1);
+    for (Numbers sent = {1}; sent.size() < 6; sent.push_back(2), append(own.get(), 2)) {
+      EXPECT_EQ(call(u"Z_F", nullptr, nullptr, FlightsParameter(own.get())), ZOP_EXCEPTION);
+      EXPECT_EQ(received, sent);
+    }
   }
+  hang_up();
 }
 
 TEST_F(CallsBack, BringAKeptTableToWhicheverThreadCalls) {

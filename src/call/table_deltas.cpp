@@ -163,8 +163,9 @@ i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 inf
   const LockGuard guard(lock);
   if (operation == kTableUsed) {
     set_owner(head, nullptr);
-  } else if (operation >= kLinesChangeSoon || operation == kDeltaUpdate) {
-    prepare_change(head, operation == kLinesGoSoon);
+  } else if (operation >= kLinesChangeSoon || operation == kDeltaUpdate ||
+             operation == kDeltaDiscard) {
+    prepare_change(head, operation);
   }
   if (operation == kDeltaConfirm || operation == kDeltaReject) {
     if (const Registration at = first_of(head)) {

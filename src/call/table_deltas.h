@@ -3,7 +3,11 @@
 // an object with an id; from then on a message carries only the log of what has changed. A table
 // has one object on each connection that it was sent on, and each of them logs its changes.
 //
-// A table may be deleted, and a connection closed, at any moment between two calls.
+// A table may be deleted, and a connection closed, at any moment between two calls. Where the
+// partner's next call may rely on a table that it has brought, its lines survive in one of the
+// library's own, until this side's next message has withdrawn it. They do so too when the program
+// changes a table that was only lent to it for a call. A call that comes first gets the survivor,
+// as a new table of the program's.
 //
 // A call's tables. The changes in a reply belong to the lines that were sent. So when such a table
 // changes before the reply has come, in whatever way, its lines are kept aside first. The reply's
@@ -136,8 +140,9 @@ GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines);
 // are lost; the message then withdraws all objects.
 void delta_call_arrived(ZOP_HANDLE handle);
 
-// The object has come as the table of that name. Once it has answered, the program may delete it.
-void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, bool ends_with_call = false);
+// The object has come as the table of that name, in the program's entry.
+void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name,
+                          const ZOP_TABLE* entry = nullptr);
 // Whether it has, under any name.
 bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 
@@ -147,7 +152,7 @@ bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 // lines.
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
 
-// Before the answer's log is written: withdraws the objects that end with the call.
+// Before the answer's log is written: the tables that the call has lent are the program's now.
 void delta_end_parameters(ZOP_HANDLE handle);
 
 // Before zop_note_answer.

@@ -222,8 +222,7 @@ GetCode begin_table(ZopCntl& connection, ZopRecvDesc& descriptor, DeltaMode mode
   }
   if (result == ZOPGET_OK && descriptor.table_entry) {
     delta_note_parameter(connection.handle, descriptor.delta_id,
-                         {descriptor.name, descriptor.name_length},
-                         descriptor.table_entry->newitab == kMadeByReference);
+                         {descriptor.name, descriptor.name_length}, descriptor.table_entry);
   }
   if (result != ZOPGET_OK || !descriptor.table) return result;
   empty(descriptor.table);
