@@ -131,7 +131,7 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) {
   head.info.locinfo = before.locinfo;
 }
 
-void set_owner(const DELTA_HEAD& head, void* thread) {
+void set_owner(const DELTA_HEAD& head, u64 thread) {
   const std::atomic_ref owner(table_of(&head)->owner);
   if (owner.exchange(thread, std::memory_order_relaxed) == thread) return;
   set_calm(head, kNone);
@@ -140,24 +140,24 @@ void set_owner(const DELTA_HEAD& head, void* thread) {
   }
 }
 
-void* owner_of(const DELTA_HEAD& head) {
+u64 owner_of(const DELTA_HEAD& head) {
   return std::atomic_ref(table_of(&head)->owner).load(std::memory_order_relaxed);
 }
 
-bool is_own(const DELTA_HEAD& head) { return owner_of(head) == platform::thread_mark(); }
+bool is_own(const DELTA_HEAD& head) { return owner_of(head) == tables::this_thread(); }
 
 bool is_within_reach(const Registration& at) {
-  void* const owner = owner_of(*at.object->head);
-  if (owner == platform::thread_mark()) return true;
+  const u64 owner = owner_of(*at.object->head);
+  if (owner == tables::this_thread()) return true;
   if (!at.object->is_brought) return false;
-  const std::vector<void*>& users = at.registry->users;
-  return !owner || std::ranges::find(users, owner) != users.end();
+  const std::vector<u64>& users = at.registry->users;
+  return owner == 0 || std::ranges::find(users, owner) != users.end();
 }
 
 void note_user(DeltaRegistry& registry) {
   const platform::LockGuard guard(lock);
-  std::vector<void*>& users = registry.users;
-  void* const thread = platform::thread_mark();
+  std::vector<u64>& users = registry.users;
+  const u64 thread = tables::this_thread();
   if (std::ranges::find(users, thread) != users.end()) return;
   try {
     users.push_back(thread);

@@ -44,7 +44,7 @@ bool must_survive(const Registration& at, bool is_deleted) REQUIRES(lock) {
 void let_survive(Registration at, OwnedTable lines) REQUIRES(lock) {
   if (!lines) return give_up(at);
   DeltaObject& object = *enter(*at.registry, at.id, lines->extension->second->registration).object;
-  set_owner(*object.head, nullptr);
+  set_owner(*object.head, 0);
   object.is_brought = true;
   object.survivor = std::move(lines);
   append_to_log(*at.registry, {at.id, kDeltaReject, 0, 0});

@@ -162,7 +162,7 @@ i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 inf
   platform::announce_thread();  // it may do nothing but change a table
   const LockGuard guard(lock);
   if (operation == kTableUsed) {
-    set_owner(head, nullptr);
+    set_owner(head, 0);
   } else if (operation >= kLinesChangeSoon || operation == kDeltaUpdate ||
              operation == kDeltaDiscard) {
     prepare_change(head, operation);

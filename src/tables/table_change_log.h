@@ -3,7 +3,8 @@
 // copy that a partner keeps.
 #pragma once
 
-#include "platform/lock.h"
+#include <atomic>
+
 #include "tables/table_records.h"
 
 enum TableChange : u32 {
@@ -51,10 +52,19 @@ inline void log_change(const TABH* table, u32 change, u32 line = 0, u32 value = 
   }
 }
 
+// A number that no other thread has ever had; not 0.
+inline u64 this_thread() {
+  static constinit std::atomic<u64> last_number = 0;
+  static constinit thread_local u64 number = 0;
+  if (number == 0) [[unlikely]]
+    number = ++last_number;
+  return number;
+}
+
 // Whether calls of another thread may be changing the table.
 inline bool is_anothers(const TABH* table) {
-  void* const owner = std::atomic_ref(table->owner).load(std::memory_order_relaxed);
-  return owner != nullptr && owner != platform::thread_mark();
+  const u64 owner = std::atomic_ref(table->owner).load(std::memory_order_relaxed);
+  return owner != 0 && owner != this_thread();
 }
 
 // Before anything else of the table is looked at: from here on they don't. It may be null.

@@ -250,7 +250,7 @@ void ox_tDeleteContents(TABH* table) {
   if (table == nullptr) return;
   tables::log_change(table, kTableDeleted);
   table->registered = 0;
-  table->owner = nullptr;
+  table->owner = 0;
   ox_tclear(table);
 }
 

@@ -345,10 +345,10 @@ TEST(TableChangeLog, NamesEveryChange) {
       {"look at another thread's",
        {{kTableUsed, 0, 0}, {kTableUsed, 0, 0}},
        [&] {
-         table->owner = table;
+         table->owner = ~0ull;
          ox_tget(table, 1);
          ox_tgetForUpdate(table, 1);
-         table->owner = nullptr;
+         table->owner = 0;
        }},
       {"delete", {{9, 0, 0}}, [&] { ox_tDeleteContents(table); }},
       {"fill anew", {}, [&] { ox_tappend(table, nullptr); }},

@@ -97,8 +97,8 @@ struct TableExtension {
 struct TABH {
   TableBody* body;  // null while the table has never held a line
   TableExtension* extension;
-  mutable void* owner;  // the thread whose calls may change a registered table; null: nobody's may
-  u32 number;           // names the table in runtime errors
+  mutable u64 owner;  // the thread whose calls may change a registered table; 0: nobody's may
+  u32 number;         // names the table in runtime errors
   u32 line_count;
   u32 line_width;  // bytes, never 0
   u16 first_block_lines;
