@@ -150,6 +150,39 @@ TEST_F(CallsBack, BringAKeptTableToWhicheverThreadCalls) {
   EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 2, 2}));
 }
 
+// Whichever thread of the client's calls, and though yet another reads the table meanwhile.
+TEST_F(CallsBack, MayNameWhatTheServerKeeps) {
+  const OwnedTable own = table_of_flights(1);
+  OwnedTable kept;
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (flights.table() && flights.table() != kept.get()) kept.reset(flights.table());
+    EXPECT_EQ(ItFillU(own.get()), 1u);
+    EXPECT_EQ(call_back(server, FlightsParameter(kept.get())), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  const auto call_once = [&](ZOP_TABLE* tables) {
+    VEM_UC* key;
+    ZOP_RC rc = call(u"Z_F", nullptr, nullptr, tables);
+    for (; rc == ZOP_CALL; rc = ZopReceiveU(client, nullptr, tables, &key)) {
+      VEM_UC name[ZOP_NAME_UNITS];
+      EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
+      FlightsParameter flights;
+      EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+      EXPECT_EQ(numbers_in(flights.table()), Numbers{1});
+      EXPECT_EQ(ZopSendDataU(client, nullptr, flights), ZOP_OK);
+    }
+    EXPECT_EQ(rc, ZOP_OK);
+  };
+  call_once(FlightsParameter(own.get()));
+  call_once(nullptr);
+  std::thread([&] { call_once(nullptr); }).join();
+  call_once(FlightsParameter(own.get()));
+  hang_up();
+}
+
 // The helper calls too, and is called back in its turn, before it changes its caller's table. That
 // is the call's until the reply.
 TEST_F(CallsBack, WithinOneAnotherReturnTheCallersTables) {
