@@ -104,8 +104,8 @@ void set_calm(const DELTA_HEAD& head, Calm calm) REQUIRES(lock);
 
 // Before the lines of a table change, or all go (delta_sent_tables.cpp).
 void prepare_change(const DELTA_HEAD& head, u32 change) REQUIRES(lock);
-// What has just happened may change whether its calls need the lines of their tables.
-void look_at_sent_again(DeltaRegistry& registry) REQUIRES(lock);
+// What has just happened may change whether the lines of a table are needed as they are.
+void look_again(DeltaRegistry& registry) REQUIRES(lock);
 // An empty table for lines of that one, and one with a copy of them. Null without memory.
 OwnedTable make_alike(const TABH* table) REQUIRES(lock);
 OwnedTable copy_lines(const TABH* table) REQUIRES(lock);

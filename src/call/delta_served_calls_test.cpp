@@ -125,6 +125,35 @@ TEST_F(CallsBack, AndAnswersLeaveTheTablesThatTheyDoNotNameToTheProgram) {
   hang_up();
 }
 
+// Changes that the next call has brought to the table don't hide those of the program.
+TEST_F(CallsBack, OrNoneLeaveTheLinesThatTheCallerReliesOn) {
+  ITAB_H left = nullptr;
+  Numbers received;
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights;
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    left = flights.table();
+    received = numbers_in(left);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  functions[u"Z_FREE"] = [&](ZOP_HANDLE server) {
+    EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+    const ZOP_RC rc = ZopSendDataU(server, nullptr, nullptr);
+    ItFreeU(left);
+    ItDeleteU(left);
+    return rc;
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  call(u"Z_F", nullptr, nullptr, FlightsParameter(own.get()));
+  append(own.get(), 2);
+  call(u"Z_FREE");
+  EXPECT_EQ(call(u"Z_F", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  EXPECT_EQ(received, (Numbers{1, 2}));
+  hang_up();
+  ItDeleteU(left);
+}
+
 TEST_F(CallsBack, BringAKeptTableToWhicheverThreadCalls) {
   const OwnedTable own = table_of_flights(1);
   functions[u"Z_F"] = [&](ZOP_HANDLE server) {
