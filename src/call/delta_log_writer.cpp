@@ -107,7 +107,7 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
     if (!at || !at.object->is_shared()) return;
     if (entry.operation == kDeltaPop) {
       at.object->discarded = true;
-    } else if (is_within_reach(at)) {
+    } else if (may_read(*at.object->head)) {
       return take_change(at, entry, due);
     } else {
       at.object->withdrawn = true;
@@ -133,8 +133,7 @@ void withdraw_strays(DeltaRegistry& registry) {
   const LockGuard guard(lock);
   if (!std::exchange(registry.has_strays, false)) return;
   for (auto& [id, object] : registry.objects) {
-    const Registration at = {&registry, id, &object};
-    if (object.sent_in == 0 && !is_within_reach(at)) give_up(at);
+    if (object.sent_in == 0 && !may_read(*object.head)) give_up({&registry, id, &object});
   }
 }
 

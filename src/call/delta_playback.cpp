@@ -58,22 +58,24 @@ bool takes_changes(const Registration& at) REQUIRES(lock) {
   if (object.sent_in != 0) return true;
   const bool is_clients = zop_stx_is_calling(at.registry->connection) && object.changed &&
                           object.brought_in != at.registry->served_call;
-  return is_within_reach(at) && !is_clients;
+  return may_change(at) && !is_clients;
 }
 
 // Whether a message may have the table as a parameter.
 bool may_be_named(const Registration& at) REQUIRES(lock) {
-  return at.object->sent_in != 0 || is_within_reach(at) ||
+  return at.object->sent_in != 0 || may_read(*at.object->head) ||
          !zop_stx_is_calling(at.registry->connection);
 }
 
 // The lines for the message: those of the table, or those kept aside. A table of an outstanding
-// call may be elsewhere, unless the program has left it to the receive. Null without memory.
+// call may be elsewhere, unless the program has left it to the receive. One that is only at rest
+// gives a copy. Null without memory.
 TABH* lines_of(const Registration& at) REQUIRES(lock) {
   DeltaObject& object = *at.object;
   TABH* const table = table_of(object.head);
   const bool may_be_elsewhere = object.sent_in != 0 && !(object.is_named && is_own(*object.head));
-  if (may_be_elsewhere && !object.aside) keep_aside(at, copy_lines(table));
+  const bool is_at_rest = object.sent_in == 0 && may_read(*object.head) && !may_change(at);
+  if ((may_be_elsewhere || is_at_rest) && !object.aside) keep_aside(at, copy_lines(table));
   if (object.aside) return object.aside.get();
   return object.withdrawn ? nullptr : table;
 }

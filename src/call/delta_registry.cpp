@@ -146,23 +146,22 @@ u64 owner_of(const DELTA_HEAD& head) {
 
 bool is_own(const DELTA_HEAD& head) { return owner_of(head) == tables::this_thread(); }
 
-bool is_within_reach(const Registration& at) {
-  const u64 owner = owner_of(*at.object->head);
-  if (owner == tables::this_thread()) return true;
-  if (!at.object->is_brought) return false;
-  const std::vector<u64>& users = at.registry->users;
-  return owner == 0 || std::ranges::find(users, owner) != users.end();
+bool may_read(const DELTA_HEAD& head) { return owner_of(head) == 0 || is_own(head); }
+
+bool may_change(const Registration& at) {
+  const DeltaObject& object = *at.object;
+  // Who has read one that is the program's may still be looking at its lines.
+  const bool is_programs = !object.is_brought || object.is_left;
+  return is_own(*object.head) || (!is_programs && owner_of(*object.head) == 0);
 }
 
 void note_user(DeltaRegistry& registry) {
   const platform::LockGuard guard(lock);
-  std::vector<u64>& users = registry.users;
-  const u64 thread = tables::this_thread();
-  if (std::ranges::find(users, thread) != users.end()) return;
-  try {
-    users.push_back(thread);
-  } catch (const std::bad_alloc&) {
-    registry.log_incomplete = true;
+  const u64 last = std::exchange(registry.user, tables::this_thread());
+  if (last == registry.user) return;
+  registry.has_strays = true;
+  for (const auto& [id, object] : registry.objects) {
+    if (object.is_brought && owner_of(*object.head) == last) set_owner(*object.head);
   }
 }
 

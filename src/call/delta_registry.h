@@ -36,8 +36,8 @@ struct DeltaRegistry {
   // Of the partner when it was given the copies.
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
-  bool has_strays GUARDED_BY(deltas::lock) = false;  // tables may have changed their owner
-  std::vector<u64> users GUARDED_BY(deltas::lock);   // all threads that it has had
+  bool has_strays GUARDED_BY(deltas::lock) = false;           // tables may have changed their owner
+  u64 user GUARDED_BY(deltas::lock) = tables::this_thread();  // the last thread that has used it
 
   // What the connection's own thread alone changes, and may read without the lock.
   u32 highest_id = 0;        // changed under the lock, where other threads read it
@@ -90,9 +90,11 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) REQUIRES(lock);
 // The table now belongs to this thread, or to nobody.
 void set_owner(const DELTA_HEAD& head, u64 thread = tables::this_thread()) REQUIRES(lock);
 bool is_own(const DELTA_HEAD& head);
-// Whether a message of this thread may touch the table without naming it.
-bool is_within_reach(const Registration& registration) REQUIRES(lock);
-// This thread uses the connection.
+// Nobody's table is at rest. Whether a message of this thread that doesn't name the table may read
+// it, and change it.
+bool may_read(const DELTA_HEAD& head) REQUIRES(lock);
+bool may_change(const Registration& registration) REQUIRES(lock);
+// This thread uses the connection, and gets the tables that a partner has brought to the last one.
 void note_user(DeltaRegistry& registry);
 
 // Which changes of its owner's the hook need not look at.
@@ -102,8 +104,8 @@ void set_calm(const DELTA_HEAD& head, Calm calm) REQUIRES(lock);
 
 // Before the lines of a table change, or all go (delta_sent_tables.cpp).
 void prepare_change(const DELTA_HEAD& head, u32 change) REQUIRES(lock);
-// What has just happened may change whether its calls need the lines of their tables.
-void look_at_sent_again(DeltaRegistry& registry) REQUIRES(lock);
+// What has just happened may change whether the lines of a table are needed as they are.
+void look_again(DeltaRegistry& registry) REQUIRES(lock);
 // An empty table for lines of that one, and one with a copy of them. Null without memory.
 OwnedTable make_alike(const TABH* table) REQUIRES(lock);
 OwnedTable copy_lines(const TABH* table) REQUIRES(lock);

@@ -129,9 +129,9 @@ OwnedTable copy_lines(const TABH* table) {
   return copy;
 }
 
-void look_at_sent_again(DeltaRegistry& registry) {
-  for (const u32 id : registry.sent) {
-    if (const DeltaObject* object = registry.find(id)) set_calm(*object->head, kNone);
+void look_again(DeltaRegistry& registry) {
+  for (const auto& [id, object] : registry.objects) {
+    if (object.sent_in != 0 || object.is_left) set_calm(*object.head, kNone);
   }
 }
 
@@ -208,7 +208,7 @@ GetCode delta_receive_done(ZOP_HANDLE handle, GetCode code, bool awaited_reply) 
   for (const u32 id : std::exchange(registry->copies, {})) {
     if (const Registration copy = find({handle, id})) give_up(copy);
   }
-  look_at_sent_again(*registry);
+  look_again(*registry);
   registry->takes_reply = registry->drops_reply = false;
   return code;
 }

@@ -41,7 +41,7 @@ void change_call(ZOP_HANDLE handle, bool unread) {
   registry->call_unread = unread;
   const LockGuard guard(lock);
   ++registry->served_call;
-  look_at_sent_again(*registry);
+  look_again(*registry);
 }
 
 }  // namespace

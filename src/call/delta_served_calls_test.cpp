@@ -125,6 +125,35 @@ TEST_F(CallsBack, AndAnswersLeaveTheTablesThatTheyDoNotNameToTheProgram) {
   hang_up();
 }
 
+// Changes that the next call has brought to the table don't hide those of the program.
+TEST_F(CallsBack, OrNoneLeaveTheLinesThatTheCallerReliesOn) {
+  ITAB_H left = nullptr;
+  Numbers received;
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights;
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    left = flights.table();
+    received = numbers_in(left);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  functions[u"Z_FREE"] = [&](ZOP_HANDLE server) {
+    EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+    const ZOP_RC rc = ZopSendDataU(server, nullptr, nullptr);
+    ItFreeU(left);
+    ItDeleteU(left);
+    return rc;
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  call(u"Z_F", nullptr, nullptr, FlightsParameter(own.get()));
+  append(own.get(), 2);
+  call(u"Z_FREE");
+  EXPECT_EQ(call(u"Z_F", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  EXPECT_EQ(received, (Numbers{1, 2}));
+  hang_up();
+  ItDeleteU(left);
+}
+
 TEST_F(CallsBack, BringAKeptTableToWhicheverThreadCalls) {
   const OwnedTable own = table_of_flights(1);
   functions[u"Z_F"] = [&](ZOP_HANDLE server) {
@@ -148,6 +177,39 @@ TEST_F(CallsBack, BringAKeptTableToWhicheverThreadCalls) {
   for (int thread = 0; thread < 3; ++thread) std::thread(call_once).join();
   hang_up();
   EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 2, 2}));
+}
+
+// Whichever thread of the client's calls, and though yet another reads the table meanwhile.
+TEST_F(CallsBack, MayNameWhatTheServerKeeps) {
+  const OwnedTable own = table_of_flights(1);
+  OwnedTable kept;
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (flights.table() && flights.table() != kept.get()) kept.reset(flights.table());
+    EXPECT_EQ(ItFillU(own.get()), 1u);
+    EXPECT_EQ(call_back(server, FlightsParameter(kept.get())), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  const auto call_once = [&](ZOP_TABLE* tables) {
+    VEM_UC* key;
+    ZOP_RC rc = call(u"Z_F", nullptr, nullptr, tables);
+    for (; rc == ZOP_CALL; rc = ZopReceiveU(client, nullptr, tables, &key)) {
+      VEM_UC name[ZOP_NAME_UNITS];
+      EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
+      FlightsParameter flights;
+      EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+      EXPECT_EQ(numbers_in(flights.table()), Numbers{1});
+      EXPECT_EQ(ZopSendDataU(client, nullptr, flights), ZOP_OK);
+    }
+    EXPECT_EQ(rc, ZOP_OK);
+  };
+  call_once(FlightsParameter(own.get()));
+  call_once(nullptr);
+  std::thread([&] { call_once(nullptr); }).join();
+  call_once(FlightsParameter(own.get()));
+  hang_up();
 }
 
 // The helper calls too, and is called back in its turn, before it changes its caller's table. That

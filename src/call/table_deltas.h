@@ -20,11 +20,11 @@
 // That is settled before anything else of the table is looked at, and in one place: set_owner.
 //
 // A message works directly only on the tables that it names, as their thread is busy with it. Any
-// other it touches only if that is its own thread's. One that a call has brought goes with the
-// connection: it may be any thread's that has used that. And the message does so in one step under
-// the lock: the changes to send are taken with copies of their lines, and those that arrive are
-// played back when all have come. Where a table is in other hands, its object is withdrawn, and it
-// goes whole the next time.
+// other it changes only if that is its own thread's, and reads also if it is nobody's. One that a
+// call has brought goes with the connection, from thread to thread. And the message does so in one
+// step under the lock: the changes to send are taken with copies of their lines, and those that
+// arrive are played back when all have come. Where a table is in other hands, its object is
+// withdrawn, and it goes whole the next time.
 //
 // The fields of a DELTA_HEAD are for this module alone, except for info, which the table's thread
 // may read.

@@ -115,6 +115,24 @@ TEST_F(TableOwners, KeepATableFromTheCallsOfOthers) {
   EXPECT_EQ(partner.call(u"KEEP", own), (Seats{1, 2, 3}));
 }
 
+TEST_F(TableOwners, LoseNothingWhenOthersReadTheTable) {
+  const Partner partner(pair);
+  partner.call(u"KEEP", own);
+  on_another_thread([&] { EXPECT_EQ(ItFillU(own), 3u); });
+  EXPECT_EQ(partner.call(u"NOTHING"), (Seats{1, 2, 3}));
+  set_flight(ItAppLineU(own), 4);
+  on_another_thread([&] { EXPECT_EQ(ItFillU(own), 4u); });
+  EXPECT_EQ(partner.call(u"NOTHING"), (Seats{1, 2, 3, 4}));
+}
+
+// Though the next one may get its mark.
+TEST_F(TableOwners, DoNotReturn) {
+  const Partner partner(pair);
+  on_another_thread([&] { partner.call(u"KEEP", own); });
+  on_another_thread([&] { partner.call(u"CHANGE"); });
+  EXPECT_EQ(seats_in(own), (Seats{1, 2, 3}));
+}
+
 // The former owner calls in the middle of it.
 TEST_F(TableOwners, AreThoseWhoReceiveAnAnswer) {
   const OwnedTable large = table_of_flights(2000);
