@@ -38,7 +38,7 @@ struct DeltaRegistry {
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
   bool has_strays GUARDED_BY(deltas::lock) = false;   // tables may have changed their owner
-  std::vector<void*> users GUARDED_BY(deltas::lock);  // all threads that it has had
+  std::vector<void*> users GUARDED_BY(deltas::lock);  // the threads that have used it
 
   // What the connection's own thread alone changes, and may read without the lock.
   u32 highest_id = 0;        // changed under the lock, where other threads read it
