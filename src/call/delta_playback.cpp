@@ -211,12 +211,12 @@ GetCode delta_expect_changes(ZOP_HANDLE handle, u32 id, u32* width) {
 
 GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines) {
   u32 width;
-  const LockGuard guard(lock);
   if (const GetCode failure = delta_expect_changes(handle, id, &width)) return failure;
-  if (width == 0) return ZOPGET_OK;
-  const Registration known = find({handle, id});
-  TABH* const table = table_of(known.object->head);
-  *lines = make_alike(table);
+  const LockGuard guard(lock);
+  const Registration known = width != 0 ? find({handle, id}) : Registration{};
+  if (!known || !takes_changes(known)) return ZOPGET_OK;
+  TABH* const table = lines_of(known);
+  if (table) *lines = make_alike(table);
   if (!*lines) return ZOPGET_NO_MEMORY;
   // Else a large table would take its memory twice.
   if (is_in_hand(known)) ox_tSwapLines(table, lines->get());
@@ -227,6 +227,10 @@ GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines) {
   const LockGuard guard(lock);
   const DELTA_HEAD* head = delta_table_of(handle, id);
   if (!head) return ZOPGET_OK;
+  if (!lines) {
+    give_up(find({handle, id}));
+    return ZOPGET_OK;
+  }
   const u32 width = table_of(head)->line_width;  // another one if the object has moved
   if (width != lines->line_width) return partner_fault(handle, u"CALL_FUNCTION_TABINFO", {width});
   ox_tSwapLines(table_of(head), lines);

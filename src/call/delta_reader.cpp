@@ -98,7 +98,7 @@ GetCode read_change(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32 le
   if (has_line) return ZOPGET_OK;
   descriptor.delta_state = kRebuild;
   descriptor.used_length = 0;
-  descriptor.changes.push_back({.change = *change});
+  descriptor.changes.push_back({.change = *change, .is_rebuild = true});
   return delta_begin_rebuild(connection.handle, change->id, &descriptor.changes.back().lines);
 }
 
@@ -119,7 +119,7 @@ GetCode play_back(ZOP_HANDLE handle, const ArrivedChange& arrived, const u8* lin
   const DeltaLogEntry& change = arrived.change;
   if (arrived.is_withdrawal) return ox_confirm(handle, change.id, kConfirmWithdrawn);
   const GetCode result = zop_delta_playback(&change, handle, arrived.length, lines + arrived.line);
-  if (result != ZOPGET_OK || !arrived.lines) return result;
+  if (result != ZOPGET_OK || !arrived.is_rebuild) return result;
   return delta_end_rebuild(handle, change.id, arrived.lines.get());
 }
 

@@ -48,7 +48,8 @@ struct ArrivedChange {
   DeltaLogEntry change;
   std::size_t line = 0;  // where its data begin in changed_lines
   u32 length = 0;
-  OwnedTable lines = nullptr;  // of a table that comes whole
+  bool is_rebuild = false;     // the table comes whole, with these lines
+  OwnedTable lines = nullptr;  // null: it is gone, or another thread's
   bool is_withdrawal = false;  // of the partner's copy
 };
 

@@ -129,8 +129,8 @@ DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id);
 // DELTA_INVALID_LINE for a line that isn't there.
 GetCode ox_deltapb(ZOP_HANDLE handle, const DeltaLogEntry* change, void** line);
 
-// All lines come anew: a table for them, or null when theirs is gone; and the end, when they take
-// their place.
+// All lines come anew: a table for them, or null when theirs is gone or another thread's; and the
+// end, when they take their place.
 GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines);
 GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines);
 
