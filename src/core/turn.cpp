@@ -7,7 +7,8 @@ void Turn::take(TurnFor purpose) UNCHECKED_LOCKING {
   ++awaited_;
   for (;;) {
     lock_enter(&work_);
-    if (purpose == TurnFor::kWork || !is_awaiting_input_) break;
+    // A channel of the program's may close its connection from within its own wait.
+    if (purpose == TurnFor::kWork || !is_awaiting_input_ || platform::lock_is_own(&input_)) break;
     if (purpose == TurnFor::kEnding) {
       is_interrupted_ = true;
       if (interrupt_ != nullptr) interrupt_(argument_);

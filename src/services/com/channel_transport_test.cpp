@@ -222,6 +222,17 @@ TEST_F(ChannelTest, ACloseBreaksOffTheWaitForItsPartner) {
   EXPECT_EQ(silent.references, 0);
 }
 
+TEST_F(ChannelTest, MayCloseItsConnectionWhileItReads) {
+  struct ClosingChannel : Channel {
+    i32 Read(u8*, u32, u32*) override {
+      ZopCloseU(callback->GetHandle());
+      return 1;
+    }
+  } closing;
+  EXPECT_NE(ZopDispatchU(ZopAcceptWithChannelU(&closing)), ZOP_OK);
+  EXPECT_EQ(closing.references, 0);
+}
+
 TEST_F(ChannelTest, KeepsAValueAndPassesOnlyItsOwnEvents) {
   const ZOP_HANDLE server = ZopAcceptWithChannelU(&channel);
   u32 value = 0, given = 5;
