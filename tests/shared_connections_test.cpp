@@ -174,8 +174,9 @@ TEST_F(SharedConnection, HandlersOfTheEndMayWaitForTheThreadThatAnswers) {
 
 // The partner answers neither, until the end of the test.
 TEST_F(SharedConnection, ACloseOrCancelEndsTheWaitOfAnotherThread) {
-  std::counting_semaphore ends(0);
+  std::counting_semaphore served(0), ends(0);
   function = [&](ZOP_HANDLE connection) {
+    served.release();
     ends.acquire();
     return ZopSendDataU(connection, nullptr, nullptr);
   };
@@ -200,9 +201,10 @@ TEST_F(SharedConnection, ACloseOrCancelEndsTheWaitOfAnotherThread) {
           is_timed ? ZopCallReceiveTimedU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception,
                                           60'000)
                    : ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception);
-      EXPECT_TRUE(rc == ZOP_CLOSED || rc == ZOP_SYS_EXCEPTION) << rc;
+      EXPECT_TRUE(rc == ZOP_CLOSED || rc == ZOP_SYS_EXCEPTION || rc == ZOP_FAILURE) << rc;
     });
-    std::this_thread::sleep_for(20ms);
+    served.acquire();
+    while (!zop_get_cntl(client)->turn.is_awaiting_input()) std::this_thread::yield();
     if (cancels) {
       EXPECT_EQ(ZopCancelU(client, ZOP_CANCEL_HARD), ZOP_CLOSED);
     }

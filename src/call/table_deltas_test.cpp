@@ -376,9 +376,8 @@ TEST_F(TableDeltas, AnotherThreadMayReceiveTheAnswerToACall) {
 TEST_F(TableDeltas, ATableMayChangeWhileItsLinesAreOnTheirWay) {
   share(table);
   for (int i = 0; i < 20'000; ++i) ItAppLineU(table);
-  transport.during["write"] = [&] {
-    transport.during.clear();
-    std::thread([&] { ItFreeU(table); }).join();
+  transport.during["write"] = [&, is_first = true]() mutable {
+    if (std::exchange(is_first, false)) std::thread([&] { ItFreeU(table); }).join();
   };
   const Containers sent = log();
   EXPECT_EQ(std::ranges::count(sent, kIdLine, &Written::id), 20'002);

@@ -88,8 +88,9 @@ TEST(Environment, OfProgramsWithMoreRightsIsNotForTheStarterToChoose) {
   const std::string program = folder.path / "program";
   std::filesystem::copy_file("/proc/self/exe", program);
   const auto run = [&](const std::string& kind) {
-    const std::string command = "KIND=" + kind + " ZOP_INI=settings QAP_LIB=library QAP_MODE=1 " +
-                                program + " --gtest_filter=Environment.OfProgramsWithMoreRights*";
+    const std::string command =
+        "KIND=" + kind + " ZOP_INI=settings QAP_LIB=library QAP_MODE=1 " + program +
+        " --gtest_filter=Environment.OfProgramsWithMoreRightsIsNotForTheStarterToChoose";
     EXPECT_EQ(std::system(command.c_str()), 0) << kind;
   };
   constexpr uid_t kOther = 65534;
