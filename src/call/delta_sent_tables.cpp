@@ -91,7 +91,7 @@ void prepare_change(const DELTA_HEAD& head, u32 change) {
   if (calm_of(head) != kNone && !is_deleted) return;
   TABH* const table = table_of(&head);
   Registration last;  // that needs the lines: it gets them as they are, if they go
-  const auto give_last = [&](bool lines_go) {
+  const auto give_last = [&](bool lines_go) UNCHECKED_LOCKING {
     if (!last) return;
     OwnedTable lines = lines_go ? take_lines(table) : copy_lines(table);
     last.object->sent_in != 0 ? keep_aside(last, std::move(lines))

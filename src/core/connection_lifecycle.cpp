@@ -383,9 +383,9 @@ void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   if (handle != 0) return close_one(handle, {module, line});
   const ThrId thread = ThrGetCurrentId();
   zop_for_each_connection([&](ZOP_HANDLE each, ZopCntl& connection) {
+    if (connection.owner != thread || connection.state.accepted) return;
     const HeldTurn turn(each, TurnFor::kLook);
-    if (turn.is_refused() || connection.owner != thread || connection.state.accepted) return;
-    close_one(each, {module, line});
+    if (!turn.is_refused()) close_one(each, {module, line});
   });
 }
 
