@@ -99,8 +99,9 @@ ZOP_RC wait_for_call(const ZopCntl& connection, Serving serving) {
     const ZOP_RC rc = zop_offer_call(ref.handle);
     if (rc != ZOP_OK) return rc == ZOP_NOT_FOUND ? ZOP_OK : rc;
     if (serving == Serving::kOneCall) return ZOP_SYSTEM_CALLED;
-    if (zop_resume_turn(ref) == nullptr) return ZOP_CLOSED;
-    if (const ZOP_RC refusal = zop_allow(*ref.get(), Use::kTakeCall)) return refusal;
+    ZopCntl* const still = zop_resume_turn(ref);
+    if (still == nullptr) return ZOP_CLOSED;
+    if (const ZOP_RC refusal = zop_allow(*still, Use::kTakeCall)) return refusal;
   }
 }
 
@@ -188,7 +189,10 @@ ZOP_RC zop_get_long_name(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
 
 ZOP_RC zop_offer_call(ZOP_HANDLE handle) {
   ZopCntl* const connection = zop_get_cntl(handle);
-  if (connection == nullptr) return ox_ZopGetName(handle, nullptr, 0);
+  if (connection == nullptr) {
+    zop_report_bad_handle(handle);
+    return ZOP_FAILURE;
+  }
   const ConnectionRef ref = ConnectionRef::of(*connection);
   const bool has_turn = connection->turn.is_mine();
   const OpenCalls calls = connection->calls;

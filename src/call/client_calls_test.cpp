@@ -212,6 +212,12 @@ TEST_F(ClientCalls, ACancelThatWorksAnswersCanceled) {
   EXPECT_EQ(ZopCancelU(client = partner.open(), ZOP_CANCEL_HARD), ZOP_CALL_NOT_SUPPORTED);
 }
 
+TEST_F(ClientCalls, ACancelEndsABrokenConnectionToo) {
+  connection().state.broken = true;
+  EXPECT_EQ(ZopCancelU(client, ZOP_CANCEL_CLOSE), ZOP_CLOSED);
+  EXPECT_EQ(zop_get_cntl(client), nullptr);
+}
+
 TEST_F(ClientCalls, AContextIsResetOrElseItsConnectionClosed) {
   set_text(connection().partner.kind, u"3");
   set_text(connection().partner.release, u"640");

@@ -94,11 +94,13 @@ void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {
 ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type) {
   const bool was_there = zop_get_cntl(connection) != nullptr;
   const CurrentConnection current(connection, TurnFor::kEnding);
-  const ApiEntry entry(connection, u"ZopCancel", kRefuseBroken);
-  if (entry.refusal) {  // maybe the wait of another thread has ended, and the connection with it
-    const bool has_gone = entry.refusal == ZOP_INVALID_HANDLE && was_there;
-    return entry.answer(has_gone ? ZOP_CLOSED : entry.refusal);
+  const ApiEntry entry(connection, u"ZopCancel");
+  // The wait of another thread may have ended, and the connection with it.
+  const bool has_gone = entry.refusal == ZOP_INVALID_HANDLE && was_there;
+  if (has_gone || (entry.connection != nullptr && entry.connection->state.closed)) {
+    return entry.answer(zop_refuse(connection, ZOP_CLOSED));
   }
+  if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced) zop_trc_cancel(connection, static_cast<i32>(cancel_type));
   if (leaves_call_back(*entry.connection)) {
     const IncomingCall& call = entry.connection->incoming;

@@ -119,8 +119,10 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
   end_survivor(registry, entry.id);
 }
 
+// Throws std::bad_alloc, also when an entry has been lost before.
 DueChanges take_log(DeltaRegistry& registry) {
   const LockGuard guard(lock);
+  if (registry.log_incomplete) throw std::bad_alloc();
   DueChanges due;
   for (std::size_t i = 0; i < registry.log.size(); ++i) take_entry(registry, i, due);
   empty_log(registry);
@@ -198,11 +200,6 @@ IoCode put_due(const ZopCntl& connection, const Due& due, const u8* lines) {
   return delta_put_operations(connection, due, lines);
 }
 
-bool is_complete(const DeltaRegistry& registry) {
-  const LockGuard guard(lock);
-  return !registry.log_incomplete;
-}
-
 // The call that is being dropped may hold changes and confirmations for any object. One that the
 // partner has passed over in an earlier message is unknown there, and cannot be withdrawn.
 void withdraw_all(DeltaRegistry& registry) {
@@ -252,7 +249,6 @@ IoCode ox_zopplog(ZOP_HANDLE handle) {
   ++registry->messages;
   DueChanges due;
   try {
-    if (!is_complete(*registry)) throw std::bad_alloc();
     due = take_log(*registry);
   } catch (const std::bad_alloc&) {
     zop_error_printf(handle, u"DELTA_NOMEM in ox_logentry\n");

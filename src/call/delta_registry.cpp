@@ -156,9 +156,9 @@ bool may_change(const Registration& at) {
 }
 
 void note_user(DeltaRegistry& registry) {
-  const platform::LockGuard guard(lock);
   const u64 last = std::exchange(registry.user, tables::this_thread());
   if (last == registry.user) return;
+  const platform::LockGuard guard(lock);
   registry.has_strays = true;
   for (const auto& [id, object] : registry.objects) {
     if (object.is_brought && owner_of(*object.head) == last) set_owner(*object.head);

@@ -36,12 +36,12 @@ struct DeltaRegistry {
   // Of the partner when it was given the copies.
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
-  bool has_strays GUARDED_BY(deltas::lock) = false;           // tables may have changed their owner
-  u64 user GUARDED_BY(deltas::lock) = tables::this_thread();  // the last thread that has used it
+  bool has_strays GUARDED_BY(deltas::lock) = false;  // tables may have changed their owner
 
   // What the connection's own thread alone changes, and may read without the lock.
-  u32 highest_id = 0;        // changed under the lock, where other threads read it
-  u64 messages = 0;          // that this side has sent
+  u64 user = tables::this_thread();  // that thread, when it last sent
+  u32 highest_id = 0;                // changed under the lock, where other threads read it
+  u64 messages = 0;                  // that this side has sent
   std::vector<u32> sent;     // with calls that await their replies, the innermost call's last
   std::vector<u32> lent;     // to functions until they answer, the innermost call's last
   std::vector<u32> copies;   // that the receive under way has handed out, and that end with it

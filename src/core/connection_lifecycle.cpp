@@ -354,8 +354,8 @@ ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value) {
 void zop_for_each_idle(const std::function<void(ZopCntl&)>& end) {
   const ThrId thread = ThrGetCurrentId();
   zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
-    const HeldTurn turn(handle, TurnFor::kLook);
     if (connection_table::owner_check && connection.owner != thread) return;
+    const HeldTurn turn(handle, TurnFor::kLook);
     if (turn.is_refused() || !is_idle(connection)) {
       connection.state.unwanted = true;
     } else if (connection.in_use && zop_may_use(connection, thread)) {
