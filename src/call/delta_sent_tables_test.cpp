@@ -201,13 +201,10 @@ class SentTables : public ConnectionTest,
     zop_install_calls();
     zop_settings.no_delta = std::get<1>(GetParam());
   }
-  // Before any other connection, as all use the driver.
-  void let_clients_cancel() {
-    const ZOP_HANDLE ends[] = {pair.open(), pair.accept()};
-    ZopDriver driver = zop_driver(block_of(ends[0]));
+  void let_clients_cancel() const {
+    ZopDriver driver = pair.driver;
     driver.cancel = [](ZopDriverBlock*, u32) { return 0; };
     zopio_register_driver(kTypeGateway, driver);
-    for (const ZOP_HANDLE end : ends) ZopCloseU(end);
   }
   const u32 seed = std::get<0>(GetParam());
   TransportPair pair;

@@ -81,10 +81,10 @@ class TableOwners : public ConnectionTest {
   }
   static void on_another_thread(const std::function<void()>& work) { std::thread(work).join(); }
 
-  // Until called is counted down.
-  static void pause_at_second_read(ZOP_HANDLE connection) {
-    ZopDriver driver = zop_driver(block_of(connection));
-    paused = connection;
+  // The connection that is then put into paused rests at its second read, until called is counted
+  // down.
+  void rest_at_second_read() const {
+    ZopDriver driver = pair.driver;
     read = std::exchange(driver.read, [](ZopDriverBlock* block, u8* buffer, u32 room, u32* length) {
       if (block->own_handle == paused && ++reads == 2) {
         reading.count_down();
@@ -94,6 +94,7 @@ class TableOwners : public ConnectionTest {
     });
     zopio_register_driver(kTypeGateway, driver);
   }
+  static inline std::atomic<ZOP_HANDLE> paused;
   static inline std::latch reading{1}, called{1};
 
   const TransportPair pair;
@@ -102,7 +103,6 @@ class TableOwners : public ConnectionTest {
 
  private:
   static inline decltype(ZopDriver::read) read;
-  static inline ZOP_HANDLE paused;
   static inline u32 reads = 0;
 };
 
@@ -136,10 +136,11 @@ TEST_F(TableOwners, DoNotReturn) {
 // The former owner calls in the middle of it.
 TEST_F(TableOwners, AreThoseWhoReceiveAnAnswer) {
   const OwnedTable large = table_of_flights(2000);
+  rest_at_second_read();
   const Partner first(pair), second(pair);
   second.call(u"KEEP", large.get());
   first.begin_call(u"CHANGE", large.get());
-  pause_at_second_read(first.client);
+  paused = first.client;
   std::thread receiver([&] { first.receive(large.get()); });
   reading.wait();
   second.call(u"NOTHING");

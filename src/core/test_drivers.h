@@ -196,21 +196,22 @@ class TransportPair {
  public:
   explicit TransportPair(u32 buffer_size = 16000, ConnectionType client_type = kTypeGateway,
                          ConnectionType server_type = kTypeGateway)
-      : client_type_(client_type), server_type_(server_type) {
-    const ZopDriver driver = {
-        .open = connect,
-        .accept = take,
-        .write = write,
-        .read = read,
-        .flush_write = [](ZopDriverBlock*) { return 0; },
-        .flush_read = drop_rest,
-        .close = close,
-        .abort = [](ZopDriverBlock*) {},
-        .error_info = [](ZopDriverBlock*, ZOP_ERROR_INFO*) {},
-        .listen = listen,
-        .info = [](ZopDriverBlock*, char* text) { std::strcpy(text, "PAIR0001"); },
-        .buffer_size = buffer_size,
-    };
+      : driver{
+            .open = connect,
+            .accept = take,
+            .write = write,
+            .read = read,
+            .flush_write = [](ZopDriverBlock*) { return 0; },
+            .flush_read = drop_rest,
+            .close = close,
+            .abort = [](ZopDriverBlock*) {},
+            .error_info = [](ZopDriverBlock*, ZOP_ERROR_INFO*) {},
+            .listen = listen,
+            .info = [](ZopDriverBlock*, char* text) { std::strcpy(text, "PAIR0001"); },
+            .buffer_size = buffer_size,
+        },
+        client_type_(client_type),
+        server_type_(server_type) {
     zopio_register_driver(client_type, driver);
     zopio_register_driver(server_type, driver);
   }
@@ -225,6 +226,9 @@ class TransportPair {
     return open_test_connection(client_type_, info);
   }
   ZOP_HANDLE accept() const { return ox_zopaccept(server_type_, nullptr, 0); }
+
+  // A test may register a changed one, before it opens a connection: all threads look at it.
+  const ZopDriver driver;
 
  private:
   // A test that would hang fails after this time instead.
