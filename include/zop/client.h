@@ -24,9 +24,9 @@
  * that wants to call first lets its caller make one call, and calls back in that as often as it
  * likes.
  *
- * One thread at a time uses a connection, and others wait for their turn. But while one waits for
- * the partner, another may close, abort or cancel: the first one's function then fails at once, and
- * the connection ends.
+ * Give each thread that calls a connection of its own: a call amid another thread's is refused too.
+ * But while one waits for the partner, another may close, abort or cancel: the first one's function
+ * then fails at once, and the connection ends.
  *
  * Whatever takes a connection and answers a ZOP_RC may also answer ZOP_NOT_INITIALIZED,
  * ZOP_NOT_OWNER or ZOP_INVALID_HANDLE, and has then done nothing. A connection that a failure has

@@ -17,7 +17,7 @@ enum { ZOP_KEY_UNITS = 33 }; /* of the key of an error or exception, with its te
 enum {
   ZOP_ERROR_PROGRAM = 101,       /* the program asked for what cannot be: a wrong length, say */
   ZOP_ERROR_COMMUNICATION = 102, /* the way to the partner failed; but a connection that is lost
-                                    while it awaits a reply counts as ZOP_ERROR_SYSTEM_FAILURE */
+                                    while its partner is awaited counts as 104 */
   ZOP_ERROR_LOGON_FAILURE = 103,
   ZOP_ERROR_SYSTEM_FAILURE = 104, /* at the partner or in the library */
   ZOP_ERROR_APPLICATION_EXCEPTION = 105,

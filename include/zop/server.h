@@ -39,9 +39,14 @@
  * and leave that to another thread, which may also read the values and call back: meanwhile
  * ZopListenU answers ZOP_RETRY. ZopDispatchU, ZopWaitForRequestU and ZopCloseU wait for a read or
  * write that has begun. Then they abort the call if it is still unanswered: its caller is told so,
- * and the other thread's next function fails. Functions, handlers and callbacks of the program may
- * wait for other threads that use the connection. A function that is left by longjmp must have
- * answered before: else its caller waits until the connection is closed.
+ * and the other thread's next function fails. So such a server listens before it dispatches:
+ *
+ *     while ((rc = ZopListenU(connection)) == ZOP_RETRY) do_other_work();
+ *     if (rc == ZOP_OK) rc = ZopDispatchU(connection);
+ *
+ * Functions, handlers and callbacks of the program may wait for other threads that use the
+ * connection. A function that is left by longjmp must have answered before: else its caller waits
+ * until the connection is closed.
  */
 #ifndef ZOP_SERVER_H
 #define ZOP_SERVER_H
@@ -136,8 +141,8 @@ ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing
  * ZopListenU before any other work, and it leaves at once.
  * Takes       the values to send, and the tables of ZopGetDataU. One whose ithandle is 0 is not
  *             sent: to fill a table that the call did not bring, put in one of your own. But where
- *             the call has brought one, copy your lines into that: a table that takes its place is
- *             deleted in its stead.
+ *             the call has brought one, copy your lines into that: A TABLE THAT TAKES ITS PLACE IS
+ *             DELETED IN ITS STEAD.
  * Answers     ZOP_OK, ZOP_INVALID_PARAMETER (nothing was sent), ZOP_CONVERSION, ZOP_CLOSED,
  *             ZOP_MEMORY_INSUFFICIENT or ZOP_FAILURE; the last also, with nothing sent, when no
  *             call is to be answered.

@@ -56,10 +56,9 @@ bool starts_word(TextView line, std::size_t at) {
 bool is_wish(TextView line) {
   line = line.substr(0, line.find_last_not_of(u'\n') + 1);
   line = line.substr(std::min(line.find_first_not_of(kUnseen), line.size()));
-  const bool has_options = line.starts_with(u'-');
+  if (!line.starts_with(u'-')) return asks_for_protection(line);
   for (std::size_t at = 0; at < line.size(); ++at) {
     if (starts_word(line, at) && asks_for_protection(line.substr(at))) return true;
-    if (!has_options) return false;
   }
   return false;
 }

@@ -75,6 +75,7 @@ constexpr Key kKeys[] = {
     {u"CFIT", &Section::cfit},
 };
 constexpr std::span<const Key> kAllKeys = kKeys, kKeysOfProtection = kAllKeys.first(6);
+static_assert(kKeysOfProtection.back().name == u"QAP_LIB");  // with TYPE they stand first
 
 bool require(const Section& section, std::initializer_list<Value Section::*> values) {
   for (const auto value : values) {

@@ -1,5 +1,6 @@
 #include "api/logon_entry.h"
 
+#include "api/protection_wish.h"
 #include "api/service_hooks.h"
 #include "security/protection_quality.h"
 
@@ -43,7 +44,8 @@ void take_protection(ZopConnectParams& params, const ZopLogonEntry& entry) {
     if (entry.qap_mode == u'0') return;
     // What the string says without QAP_MODE may add to the entry's protection, but not weaken it.
     const i32 least = entry.qap_qop > u'0' ? entry.qap_qop - u'0' : usual_qop();
-    if (stronger_qop(params.qap_qop - u'0', least) == least) params.qap_qop = 0;
+    const i32 asked = quality_in(text_within(&params.qap_qop, 1));
+    if (stronger_qop(asked, least) == least) params.qap_qop = 0;
     if (entry.qap_partnername[0] != 0) set_text(params.qap_partnername, u"");
   }
   fill_in(params.qap_mode, entry.qap_mode);

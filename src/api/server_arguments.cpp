@@ -38,10 +38,11 @@ struct RegistrationOptions {
 bool has_text(const Option& option) { return option.value_or(nullptr) != nullptr; }
 TextView text_of_option(const Option& option) { return text_or_empty(option.value_or(nullptr)); }
 
-RegistrationOptions read_options(Arguments arguments, bool (*counts)(TextView) = nullptr) {
+RegistrationOptions read_options(Arguments arguments, bool beside_destination = false) {
   RegistrationOptions options;
   for (std::size_t index = 0; index < arguments.size(); ++index) {
-    if (arguments[index][0] != u'-' || (counts && !counts(arguments[index]))) continue;
+    if (arguments[index][0] != u'-') continue;
+    if (beside_destination && !asks_for_protection(arguments[index])) continue;
     const VEM_UC letter = arguments[index][1];
     options.trace |= letter == u't';
     if (Option* option = options.of_letter(letter)) *option = take_option_value(arguments, &index);
@@ -86,7 +87,7 @@ AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* reg
   const RegistrationOptions options = read_options(arguments);
   if (!options.any() && arguments.size() > 1) return kStartedByGateway;
   ProtectionWish wish;
-  if (!take_wish(arguments, &wish, nullptr) ||
+  if (!take_wish(arguments, &wish, false) ||
       !take_protection(wish, {u"Missing -L<QAP library>"}, *registration)) {
     return kWrongOption;
   }
@@ -97,8 +98,8 @@ AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* reg
   return fill(*registration, options) ? kToRegister : kWrongOption;
 }
 
-bool take_wish(Arguments arguments, ProtectionWish* wish, bool (*counts)(TextView)) {
-  const RegistrationOptions options = read_options(arguments, counts);
+bool take_wish(Arguments arguments, ProtectionWish* wish, bool beside_destination) {
+  const RegistrationOptions options = read_options(arguments, beside_destination);
   if (options.own_name && !has_text(options.own_name)) {
     return fail_with(u"Missing -S<QAP own name>");
   }

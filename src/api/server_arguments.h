@@ -23,10 +23,8 @@ AcceptKind zop_accept_check_argv(const VEM_UC* const* argv, ZopRegistration* reg
 
 // What -S, -Q and -L ask for, and arguments like "QAP_MODE=1". Points into them. False, with the
 // thread's message, for an option without its value, and a mode that is none. Beside a destination
-// only options count that clearly ask for it: others, such as -Sales, belong to the program. Null
-// stands for all.
-bool take_wish(Arguments arguments, ProtectionWish* wish,
-               bool (*counts)(TextView) = asks_for_protection);
+// only options count that clearly ask for it: others, such as -Sales, belong to the program.
+bool take_wish(Arguments arguments, ProtectionWish* wish, bool beside_destination = true);
 
 // The value of the option at *index: the rest of that argument, or else the next one, to which
 // *index then moves. Null when there is none.

@@ -140,13 +140,13 @@ void set_owner(const DELTA_HEAD& head, u64 thread) {
   }
 }
 
-u64 owner_of(const DELTA_HEAD& head) {
+static u64 owner_of(const DELTA_HEAD& head) {
   return std::atomic_ref(table_of(&head)->owner).load(std::memory_order_relaxed);
 }
 
 bool is_own(const DELTA_HEAD& head) { return owner_of(head) == tables::this_thread(); }
 
-bool may_read(const DELTA_HEAD& head) { return owner_of(head) == 0 || is_own(head); }
+bool may_read(const DELTA_HEAD& head) { return !tables::is_anothers(table_of(&head)); }
 
 bool may_change(const Registration& at) {
   const DeltaObject& object = *at.object;

@@ -49,6 +49,8 @@ struct DeltaRegistry {
   bool drops_reply = false;  // which then changes nothing
   bool call_unread = false;  // the values of the call that has arrived last
 
+  // The changes of the calling thread are the partner's.
+  bool is_receiving() const { return connection.delta.receiving_thread == platform::thread_mark(); }
   u64 log_end() const REQUIRES(deltas::lock) { return log_start + log.size(); }
   bool has_given(u32 id) const { return id != 0 && id <= highest_id; }
   DeltaObject* find(u32 id) REQUIRES(deltas::lock) {

@@ -15,11 +15,6 @@ using platform::LockGuard;
 
 namespace {
 
-// The change is the partner's.
-bool is_receiving(const Registration& at) REQUIRES(lock) {
-  return at.registry->connection.delta.receiving_thread == platform::thread_mark();
-}
-
 // Whether a reply may bring changes to the lines as they are. While a later call is served that
 // has brought the table, its function may change it like any other of its tables.
 bool awaits_changes(const Registration& at) REQUIRES(lock) {
@@ -27,7 +22,7 @@ bool awaits_changes(const Registration& at) REQUIRES(lock) {
   const u64 served = at.registry->served_call;
   const bool is_served = object.brought_in == served && served != object.sent_during;
   const bool is_with_call = object.sent_in != 0 && !object.withdrawn;
-  return is_with_call && !object.aside && !is_served && !is_receiving(at);
+  return is_with_call && !object.aside && !is_served && !at.registry->is_receiving();
 }
 
 // Whether the partner's next call may rely on the lines as they are. Of a kept table that has been
@@ -37,7 +32,7 @@ bool must_survive(const Registration& at, bool is_deleted) REQUIRES(lock) {
   const bool is_answered = object.brought_in != at.registry->served_call;
   const bool is_kept = object.is_brought && !object.changed && is_answered;
   const bool is_relied_on = object.is_left || (is_deleted && is_kept);
-  return is_relied_on && object.is_shared() && object.sent_in == 0 && !is_receiving(at);
+  return is_relied_on && object.is_shared() && object.sent_in == 0 && !at.registry->is_receiving();
 }
 
 // The object gets a table of the library's own, until the next message has withdrawn it.

@@ -35,8 +35,7 @@ void lend(Registration at, const ZOP_TABLE& entry) REQUIRES(lock) {
 }
 
 void change_call(ZOP_HANDLE handle, bool unread) {
-  const ZopCntl* connection = zop_get_cntl(handle);
-  DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  DeltaRegistry* registry = registry_of(handle);
   if (!registry) return;
   registry->call_unread = unread;
   const LockGuard guard(lock);

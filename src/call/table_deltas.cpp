@@ -55,7 +55,7 @@ bool wants_changes(const DeltaObject& object) {
 void log_change(Registration at, const DeltaLogEntry& change) REQUIRES(lock) {
   DeltaObject& object = *at.object;
   if (!wants_changes(object)) return;
-  if (at.registry->connection.delta.receiving_thread == platform::thread_mark()) {
+  if (at.registry->is_receiving()) {
     // Both sides have changed it, and what has been logged here no longer fits the lines.
     if (object.changed && !object.confirmation_requested) log_rebuild(at);
     return;

@@ -85,8 +85,8 @@ class HeldTurn {
 
   // With TurnFor::kLook: another thread is at work on it, or waits.
   bool is_refused() const { return is_refused_; }
-  // Nobody was at work on it, not even this thread.
-  bool is_new() const { return connection_ != nullptr; }
+  // Not if this thread has had the turn before.
+  bool is_taken_here() const { return connection_ != nullptr; }
 
  private:
   void take(ZopCntl& connection, TurnFor purpose) {

@@ -12,6 +12,7 @@ using platform::LockGuard;
 struct RestingHandle {
   ConnectionRef connection;
   u32 functions;  // at work on its calls, which have not returned
+  bool is_known_elsewhere = false;
 };
 
 constinit platform::Lock lock = {};
@@ -43,9 +44,16 @@ bool zop_rests(ZOP_HANDLE handle) {
       all_resting(), [=](const RestingHandle& one) { return one.connection.handle == handle; });
 }
 
+void zop_rest_on(ConnectionRef connection) {
+  const LockGuard guard(lock);
+  for (RestingHandle& one : all_resting()) {
+    if (one.connection == connection) one.is_known_elsewhere = true;
+  }
+}
+
 void zop_end_rest(ZOP_HANDLE handle) {
   end_rest_of([=](const RestingHandle& one) {
-    return one.connection.handle == handle && one.functions == 0;
+    return one.connection.handle == handle && one.functions == 0 && !one.is_known_elsewhere;
   });
 }
 

@@ -6,7 +6,8 @@
 //   - while the thread waits in the transport, unless it serves a partner's call (TransportWait).
 //     The input is still its own. So whoever would read too waits for the end of that, and whoever
 //     ends the connection ends it first. All else is decided by the state of the connection.
-// Neither the longest function of a program nor a silent partner can hold up a close.
+// So the longest function of a program doesn't hold up a close, nor a silent partner; but a caller
+// does that sends its values slowly, or doesn't read its answer.
 //
 // Connections are addressed by their handles: see HeldTurn in connection_table.h.
 #pragma once

@@ -19,7 +19,7 @@ namespace {
 // programs that run there. Where everybody may, that is its owner. With the rights of another user
 // a program trusts no third one: the one who has started it chooses the folder.
 int owner_error(FoundFile kind, const std::string& path, const struct stat& status) {
-  if (status.st_uid == geteuid() || status.st_uid == 0) return 0;
+  if (is_own_or_roots(status)) return 0;
   if (kind >= FoundFile::kLog) return EPERM;
   const std::string name = path.substr(0, path.rfind('/') + 1) + '.';  // npos + 1 is 0
   struct stat folder;

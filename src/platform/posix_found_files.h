@@ -3,11 +3,18 @@
 // posix_log_files.cpp those to append to.
 #pragma once
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <string>
 
 #include "platform/files.h"
 
 namespace platform {
+
+inline bool is_own_or_roots(const struct stat& status) {
+  return status.st_uid == geteuid() || status.st_uid == 0;
+}
 
 // Puts the place where a link leads to into the path. False, with errno in the system's numbers,
 // when it leads nowhere or belongs to somebody whom this kind of file does not trust.

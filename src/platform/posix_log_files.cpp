@@ -47,8 +47,7 @@ bool may_be_log(int file, FoundFile kind) {
   struct stat status;
   if (fstat(file, &status) != 0) return false;
   const bool is_regular = S_ISREG(status.st_mode);
-  const bool is_own = status.st_uid == geteuid() || status.st_uid == 0;
-  if (is_regular && (is_own || kind == FoundFile::kLog)) return true;
+  if (is_regular && (kind == FoundFile::kLog || is_own_or_roots(status))) return true;
   errno = is_regular ? EPERM : EACCES;
   return false;
 }
