@@ -40,6 +40,12 @@ __attribute__((unused)) static void serve_until_stopped(ZOP_HANDLE connection) {
 #include "server.h.3"
 }
 
+static void do_other_work(void) {}
+__attribute__((unused)) static ZOP_RC serve_beside_other_work(ZOP_HANDLE connection) {
+#include "server.h.4"
+  return rc;
+}
+
 static int call(void) {
 #include "client.h.1"
   return rc == ZOP_OK && sum == 5;

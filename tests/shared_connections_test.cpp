@@ -1,5 +1,5 @@
 // Threads that share a connection: what server.h and client.h promise them.
-#include "core/connection_table.h"
+#include "core/freed_handles.h"
 #include "tests/remote_calls.h"
 
 namespace shared_connections {
@@ -268,6 +268,49 @@ TEST_F(SharedConnection, TheNextDispatchLetsACallBackEnd) {
   helper.reset();
   ZopCloseU(client);
   EXPECT_EQ(loop.await_end().rc, ZOP_FAILURE);
+  EXPECT_TRUE(zop_rests(server));  // or the late answer could reach a stranger
+}
+
+// The logon handler still thinks about the first caller when another thread turns that one away.
+TEST_F(SharedConnection, NobodyIsLetInOnTheJudgementOfAnother) {
+  static std::atomic<int> judged;
+  static std::binary_semaphore is_judged(0), first_may_pass(0), second_must_go(0);
+  std::atomic<int> served = 0;
+  function = [&](ZOP_HANDLE connection) {
+    ++served;
+    return ZopSendDataU(connection, nullptr, nullptr);
+  };
+  remote::Site site;
+  const ZOP_HANDLE server = remote::accept(site.registration());
+  ZopInstallExternalLogonHandlerU(server, [](ZOP_HANDLE, const ZOP_AUTHORITY*, VEM_UC*) -> i32 {
+    const bool is_first = ++judged == 1;
+    is_judged.release();
+    (is_first ? first_may_pass : second_must_go).acquire();
+    return is_first ? 0 : 1;
+  });
+  const auto call = [&](ZOP_RC expected) {
+    return std::jthread([&site, expected] {
+      const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+      VEM_UC* exception;
+      EXPECT_EQ(ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception), expected)
+          << last_error().message;
+      ZopCloseU(client);
+    });
+  };
+  const auto dispatch = [=] {
+    return std::jthread([=] { EXPECT_EQ(ZopDispatchU(server), ZOP_FAILURE); });
+  };
+  std::jthread first_loop = dispatch();
+  const std::jthread first_client = call(ZOP_EXCEPTION);
+  is_judged.acquire();
+  EXPECT_EQ(ZopRaiseU(server, u"TOO_LATE"), ZOP_OK);
+  const std::jthread second_loop = dispatch();
+  const std::jthread second_client = call(ZOP_SYS_EXCEPTION);
+  is_judged.acquire();
+  first_may_pass.release();
+  first_loop.join();
+  EXPECT_EQ(served, 0);
+  second_must_go.release();
 }
 
 // Connections wait in a pool, whoever takes one becomes its owner, and others end all that is idle,

@@ -25,7 +25,7 @@ ZOP_API ZOP_RC ZopRegisterPasswordChangerU(ZOP_ON_PASSWORD changer);
 
 /* Hands out, once, the logon ticket that GETSSO2=1 in the connect string has asked for. A server
  * with a logon handler (ZopInstallExternalLogonHandlerU) gets the one that its caller has signed on
- * with, from that handler on until somebody signs on anew.
+ * with, in each call until somebody signs on anew or the next caller comes.
  * Takes       room for 8699 units: the longest that a connect string can carry, and a terminator.
  * Answers     ZOP_OK; ZOP_FAILURE when there is none, or the partner has sent a longer one;
  *             ZOP_INVALID_HANDLE; ZOP_INVALID_PARAMETER. */

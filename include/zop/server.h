@@ -35,12 +35,16 @@
  * function has not received before is lost then. In a transactional call nobody can be called back,
  * nor from a logon handler. What is said at the top of client.h holds here too.
  *
- * A function without results answers too, with ZopSendDataU(connection, NULL, NULL). It may return
- * and leave that to another thread, which may also read the values and call back: meanwhile
- * ZopListenU answers ZOP_RETRY. ZopDispatchU, ZopWaitForRequestU and ZopCloseU wait for a read or
- * write that has begun. Then they abort the call if it is still unanswered: its caller is told so,
- * and the other thread's next function fails. So such a server listens before it dispatches:
+ * A function without results answers too, with ZopSendDataU(connection, NULL, NULL).
  *
+ * A function may also return and leave its answer to another thread, which may read the values and
+ * call back too. Only one may answer: a second answer may pass for that of the next call. Meanwhile
+ * ZopListenU answers ZOP_RETRY. But ZopDispatchU, ZopWaitForRequestU and ZopCloseU wait only for a
+ * read or write that has begun, and then abort the call if it is still unanswered: its caller is
+ * told so, and the other thread's next function fails. So such a server listens before it
+ * dispatches:
+ *
+ *     ZOP_RC rc;
  *     while ((rc = ZopListenU(connection)) == ZOP_RETRY) do_other_work();
  *     if (rc == ZOP_OK) rc = ZopDispatchU(connection);
  *

@@ -15,8 +15,9 @@
  * call. Partners that keep a copy of it may change it in any call of that thread, and of no other.
  * It may be handed to another thread with the usual synchronisation, by itself or with connections.
  * The addresses of its lines don't tell the library of that: the new thread calls a function first.
- * One that a server keeps between its calls (ZOP_ITMODE_KEEPALIVE) goes to another thread only
- * together with its connection.
+ * One that a server keeps between its calls (ZOP_ITMODE_KEEPALIVE), or has not named in its answer,
+ * goes to another thread only together with its connection: THE NEXT CALL MAY CHANGE IT. To hand a
+ * call's table on by itself, get it with ZOP_ITMODE_BYVALUE.
  *
  * A handle of 0 is an empty table that takes no lines. Memory that runs out while a table grows is
  * a runtime error, and so is a line width of 0.

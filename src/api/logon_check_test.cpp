@@ -216,6 +216,9 @@ TEST_F(LogonValues, TheTicketIsHandedOutOnce) {
   ASSERT_EQ(ZopGetTicketU(handle, ticket), ZOP_OK);
   EXPECT_EQ(narrow(ticket), "ticket");
   EXPECT_EQ(ZopGetTicketU(handle, ticket), ZOP_FAILURE);
+  block_of(handle).role = kRoleServer;  // which judges each call by it
+  ASSERT_TRUE(zop_assign(block_of(handle).logon.ticket, u"ticket"));
+  for (int call = 0; call < 2; ++call) EXPECT_EQ(ZopGetTicketU(handle, ticket), ZOP_OK);
   EXPECT_EQ(ZopGetTicketU(0, ticket), ZOP_INVALID_HANDLE);
 }
 

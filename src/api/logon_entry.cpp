@@ -43,7 +43,7 @@ void take_protection(ZopConnectParams& params, const ZopLogonEntry& entry) {
   if (params.qap_mode == 0) {
     if (entry.qap_mode == u'0') return;
     // What the string says without QAP_MODE may add to the entry's protection, but not weaken it.
-    const i32 least = entry.qap_qop > u'0' ? entry.qap_qop - u'0' : usual_qop();
+    const i32 least = qop_or_usual(quality_in(text_within(&entry.qap_qop, 1)));
     const i32 asked = quality_in(text_within(&params.qap_qop, 1));
     if (stronger_qop(asked, least) == least) params.qap_qop = 0;
     if (entry.qap_partnername[0] != 0) set_text(params.qap_partnername, u"");

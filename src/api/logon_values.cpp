@@ -32,7 +32,8 @@ ZOP_RC hand_out_ticket(ZOP_HANDLE handle, VEM_UC* target) {
     return ZOP_FAILURE;
   }
   *std::ranges::copy(text, target).out = 0;
-  zop_release(ticket);
+  // A server's logon handler needs it for each call. It goes with its caller.
+  if (connection->role != kRoleServer) zop_release(ticket);
   return ZOP_OK;
 }
 

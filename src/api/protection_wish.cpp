@@ -42,8 +42,7 @@ bool add_wish(ProtectionWish& section, const ProtectionWish& asked) {
       return fail_with(u"%s is not that of this destination", keyword);
     }
   }
-  if (section.quality == 0) section.quality = usual_qop();
-  section.quality = stronger_qop(section.quality, asked.quality);
+  section.quality = stronger_qop(qop_or_usual(section.quality), asked.quality);
   return true;
 }
 
@@ -55,7 +54,7 @@ bool complete_wish(ProtectionWish& wish, const MissingNames& missing) {
   if (wish.library.empty() && serves) {
     wish.library = text_or_empty(environment_text(u"qap_gssapi_lib"));
   }
-  if (wish.quality == 0) wish.quality = usual_qop();
+  wish.quality = qop_or_usual(wish.quality);
   if (wish.quality < 0 || wish.quality > 9) {
     return fail_with(u"QAP_QOP value invalid. Valid are only single digits");
   }

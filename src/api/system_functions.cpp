@@ -120,6 +120,7 @@ ZOP_RC zop_create_instance_handler(ZOP_HANDLE handle) {
 ZOP_RC zop_invoke_handler(ZOP_HANDLE handle) { return zop_service_hooks.invoke_method(handle); }
 
 ZOP_RC set_reg_server_property_function(ZOP_HANDLE handle) {
+  const HeldTurn turn(handle);
   ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) {
     zop_error_printf(handle, u"Handle %u for function %s is not referenced", handle,

@@ -29,6 +29,7 @@ Result call(const SharedValue<Result (*)(Parameters...)>& callback, Arguments...
 }
 
 void confirm_unit(ZopThreadGlobals& thread, const VEM_UC* tid, ZOP_HANDLE handle) {
+  const OthersTurn others(zop_get_cntl(handle));
   const auto last_served = std::to_array(thread.tid);
   set_text(thread.tid, tid);
   zop_logged_step(kTlogConfirmServed, tid, [&] {
@@ -64,6 +65,7 @@ int32_t ZopInstallTransactionControl2U(ZOP_ON_CHECK_TID2 check, ZOP_ON_COMMIT2 c
 
 TidVerdict zop_check_unit(const VEM_UC* tid, ZOP_HANDLE handle) {
   if (!on_check.installed()) return kTidNew;
+  const OthersTurn others(zop_get_cntl(handle));
   return TidVerdict(zop_logged_step(kTlogCheck, tid, [&] {
     const i32 first = call(on_check.plain, tid);
     const i32 second = call(on_check.with_handle, tid, handle);
@@ -75,6 +77,7 @@ TidVerdict zop_check_unit(const VEM_UC* tid, ZOP_HANDLE handle) {
 bool zop_has_commit() { return on_commit.installed(); }
 
 bool zop_commit_unit(const VEM_UC* tid, ZOP_HANDLE handle) {
+  const OthersTurn others(zop_get_cntl(handle));
   const auto commit = [&] {
     call(on_commit.plain, tid);
     return call(on_commit.with_handle, tid, handle);
@@ -84,6 +87,7 @@ bool zop_commit_unit(const VEM_UC* tid, ZOP_HANDLE handle) {
 
 void zop_roll_back_unit(const VEM_UC* tid, ZOP_HANDLE handle, bool still_open) {
   if (!on_rollback.installed()) return;
+  const OthersTurn others(zop_get_cntl(handle));
   zop_logged_step(kTlogRollback, tid, [&] {
     call(on_rollback.plain, tid);
     call(on_rollback.with_handle, tid, handle, still_open);
@@ -92,6 +96,7 @@ void zop_roll_back_unit(const VEM_UC* tid, ZOP_HANDLE handle, bool still_open) {
 }
 
 ZOP_RC zop_dest_confirm_handler(ZOP_HANDLE handle) {
+  const HeldTurn turn(handle);
   ZopThreadGlobals* const thread = zop_get_globals();
   if (thread == nullptr) return ZOP_MEMORY_INSUFFICIENT;
   VEM_UC call_id[65] = {};

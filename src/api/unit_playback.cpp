@@ -273,8 +273,7 @@ ZOP_RC zop_playback_luw(ITAB_H data, u32 prefix_length, ZOP_HANDLE handle, u32 f
                         const PlaybackContext* context) {
   ZopThreadGlobals* const thread = zop_get_globals();
   if (thread == nullptr) return ZOP_MEMORY_INSUFFICIENT;
-  // The unit's functions run in here, and may wait for threads that use the connection.
-  const CurrentConnection current_connection(handle, TurnFor::kNothing);
+  const CurrentConnection current_connection(handle);
   const ConnectionRef connection = zop_connection_ref(handle);
   const bool with_state = flags & ZOP_PLAYBACK_WITH_STATE;
   const bool checked = flags & ZOP_PLAYBACK_CHECK_TID;
@@ -300,6 +299,7 @@ ZOP_RC ZopPlaybackU(ITAB_H data, uint32_t prefix_bytes, ZOP_HANDLE connection, u
 }
 
 ZOP_RC zop_dest_ship_handler(ZOP_HANDLE handle) {
+  const HeldTurn turn(handle);
   if (ox_ZopPlaybackOrgHandle(handle) != 0) {  // each unit inside a unit would expand once more
     zop_refuse_unknown(handle, u"AZOP_DEST_SHIP");
     return ZOP_FAILURE;

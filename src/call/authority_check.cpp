@@ -8,7 +8,7 @@
 namespace {
 
 // In a unit the caller is that of the connection which has brought it: only there the handler can
-// ask for his ticket, or remember that it has let him in.
+// ask for his ticket.
 i32 ask(ZOP_ON_LOGON handler, ZopCntl* carrier, const ZOP_AUTHORITY& call, VEM_UC* message) {
   if (carrier == nullptr) return 1;
   const ZOP_HANDLE handle = carrier->handle;
@@ -24,13 +24,17 @@ i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
   ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr || connection->logon_handler == nullptr) return 0;
   const ConnectionRef ref = ConnectionRef::of(*connection);
+  const u32 judged_call = connection->calls_read;
 
   VEM_UC message[256 + 1] = {};  // the handler may fill all of its 256
   const ServedCall judged(*connection);
-  if (ask(connection->logon_handler, zop_carrier_of(handle), call, message) == 0) return 0;
-  if (ref.get() != nullptr) {
+  const bool may_call = ask(connection->logon_handler, zop_carrier_of(handle), call, message) == 0;
+  // Meanwhile the connection may have been closed. Or another thread has answered, and has let the
+  // next caller in, whom this does not concern.
+  if (ref.get() == nullptr || connection->calls_read != judged_call) return 1;
+  if (!may_call) {
     zopAbort_ex(handle, message[0] != 0 ? message : u"External autority check failed", u"oxzopext",
                 __LINE__);
   }
-  return 1;
+  return may_call ? 0 : 1;
 }

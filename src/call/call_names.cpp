@@ -38,6 +38,7 @@ GetCode read_head(ZopCntl& connection) {
   delta_call_arrived(connection.handle);
   zop_note_call(connection);
   call.allowed_length = IncomingCall::kNotAllowed;
+  ++connection.calls_read;
   return ZOPGET_OK;
 }
 
@@ -59,10 +60,7 @@ bool is_allowed(ZopCntl& connection, TextView name) {
   if (connection.incoming.allowed_length == name.size()) return true;
   const ConnectionRef ref = ConnectionRef::of(connection);
   ZOP_AUTHORITY call = call_to_judge(connection, name);
-  const auto is_let_in = [&] {
-    return zop_external_auth_check(ref.handle, call) == 0 &&
-           ref.get() != nullptr;  // or the handler has closed it
-  };
+  const auto is_let_in = [&] { return zop_external_auth_check(ref.handle, call) == 0; };
   if (!is_let_in()) return false;
   // A unit may say that it comes from somebody else, who must then be let in too.
   if (const TextView user = zop_unit_user(connection);

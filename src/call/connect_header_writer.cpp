@@ -5,6 +5,7 @@
 #include "base/big_endian.h"
 #include "call/call_hooks.h"
 #include "call/small_containers.h"
+#include "call/table_deltas.h"
 #include "call/travelling_ids.h"
 #include "core/call_statistics.h"
 #include "core/connection_lifecycle.h"
@@ -184,10 +185,13 @@ IoCode zop_put_connect_header(ZOP_HANDLE handle) {
 }
 
 IoCode zop_put_convert_flag(ZOP_HANDLE handle) {
-  const ZopCntl* connection = zop_get_cntl(handle);
+  ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return ZOPIO_ERROR_NOHANDLE;
-  const ConversionOptions& conversion = connection->conversion;
-  return conversion.set_by_program ? put_byte(handle, kIdConvertFlag, conversion.off) : ZOPIO_OK;
+  if (!connection->conversion.set_by_program) return ZOPIO_OK;
+  // Copies of tables were converted the other way. The partner's changes count until it is told.
+  if (!connection->delta.off) delta_detach_head(handle);
+  connection->delta.off = true;
+  return put_byte(handle, kIdConvertFlag, connection->conversion.off);
 }
 
 IoCode zop_put_protocol_header(ZOP_HANDLE handle, u32* handshake) {

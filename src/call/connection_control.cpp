@@ -151,9 +151,6 @@ ZOP_RC ZopCharConversionU(ZOP_HANDLE connection, int32_t mode) {
   block.conversion.set_by_program = true;
   ZOP_TRACE(block, u"\n>>> ZopCharConvertion %s\n\n", block.conversion.off ? u"Off" : u"On");
   block.state.message_started = false;
-  // The partner's copies of tables were converted the other way.
-  delta_detach_head(connection);
-  block.delta.off = true;
   return entry.answer(ZOP_OK);
 }
 

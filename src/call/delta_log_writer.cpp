@@ -122,6 +122,7 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
 // Throws std::bad_alloc, also when an entry has been lost before.
 DueChanges take_log(DeltaRegistry& registry) {
   const LockGuard guard(lock);
+  ++registry.messages;
   if (registry.log_incomplete) throw std::bad_alloc();
   DueChanges due;
   for (std::size_t i = 0; i < registry.log.size(); ++i) take_entry(registry, i, due);
@@ -135,7 +136,12 @@ void withdraw_strays(DeltaRegistry& registry) {
   const LockGuard guard(lock);
   if (!std::exchange(registry.has_strays, false)) return;
   for (auto& [id, object] : registry.objects) {
-    if (object.sent_in == 0 && !may_read(*object.head)) give_up({&registry, id, &object});
+    if (may_read(*object.head)) continue;
+    if (object.sent_in == 0) {
+      give_up({&registry, id, &object});
+    } else {
+      registry.has_strays = true;  // until its call has been answered
+    }
   }
 }
 
@@ -246,7 +252,6 @@ IoCode delta_send_pending(ZOP_HANDLE handle) {
 IoCode ox_zopplog(ZOP_HANDLE handle) {
   DeltaRegistry* registry = sending_registry(handle);
   if (!registry) return ZOPIO_OK;
-  ++registry->messages;
   DueChanges due;
   try {
     due = take_log(*registry);

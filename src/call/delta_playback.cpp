@@ -209,7 +209,7 @@ GetCode delta_expect_changes(ZOP_HANDLE handle, u32 id, u32* width) {
   return ZOPGET_OK;
 }
 
-GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines) {
+GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, bool changes_wait, OwnedTable* lines) {
   u32 width;
   if (const GetCode failure = delta_expect_changes(handle, id, &width)) return failure;
   const LockGuard guard(lock);
@@ -219,7 +219,7 @@ GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines) {
   if (table) *lines = make_alike(table);
   if (!*lines) return ZOPGET_NO_MEMORY;
   // Else a large table would take its memory twice.
-  if (is_in_hand(known)) ox_tSwapLines(table, lines->get());
+  if (!changes_wait && is_in_hand(known)) ox_tSwapLines(table, lines->get());
   return ZOPGET_OK;
 }
 

@@ -99,7 +99,9 @@ GetCode read_change(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32 le
   descriptor.delta_state = kRebuild;
   descriptor.used_length = 0;
   descriptor.changes.push_back({.change = *change, .is_rebuild = true});
-  return delta_begin_rebuild(connection.handle, change->id, &descriptor.changes.back().lines);
+  const bool others_wait = descriptor.changes.size() > 1;  // for the lines as they are
+  return delta_begin_rebuild(connection.handle, change->id, others_wait,
+                             &descriptor.changes.back().lines);
 }
 
 GetCode read_container(ZopCntl& connection, ZopRecvDesc& descriptor, u32 id, u32 length) {

@@ -110,7 +110,8 @@ Registration enter(DeltaRegistry& registry, u32 id, DELTA_HEAD& head) {
   set_owner(head);
   set_calm(head, kNone);
 
-  registry.highest_id = std::max(registry.highest_id, id);
+  // Its own thread reads it without the lock, and makes all new ids.
+  if (id > registry.highest_id) registry.highest_id = id;
   note_base(registry);
   trace_step(registry, kDeltaRegistered, id, &head);
   if (!stays) trace_step(registry, kDeltaHeadRegistered, id, &head);

@@ -24,7 +24,11 @@ class CallsBack : public ConversationTest {
 
   // The client's call; what it is called back for is served by one new thread after the other.
   ZOP_RC call_with_helpers(ZOP_TABLE* tables, const std::function<ZOP_RC()>& serve_back) {
-    ZOP_RC rc = call(u"Z_F", nullptr, nullptr, tables);
+    const ZOP_RC rc = call(u"Z_F", nullptr, nullptr, tables);
+    return receive_with_helpers(rc, tables, serve_back);
+  }
+  ZOP_RC receive_with_helpers(ZOP_RC rc, ZOP_TABLE* tables,
+                              const std::function<ZOP_RC()>& serve_back) {
     while (rc == ZOP_CALL) {
       std::thread([&] {
         VEM_UC name[ZOP_NAME_UNITS];
@@ -82,6 +86,41 @@ TEST_F(CallsBack, LeaveTheCallersTablesToItWhicheverThreadServesThem) {
   };
   EXPECT_EQ(call_with_helpers(flights, answer), ZOP_OK);
   EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 3, 4}));
+  hang_up();
+}
+
+TEST_F(CallsBack, BringATableThatAnotherThreadHasTakenDuringAnEarlierCall) {
+  OwnedTable kept;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (!kept) kept.reset(flights.table());
+    EXPECT_EQ(call_back(server), ZOP_OK);
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+    EXPECT_EQ(call_back(server, FlightsParameter(kept.get())), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  Numbers received;
+  const auto answer = [&] {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_BYVALUE);
+    EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+    received = numbers_in(flights.table());
+    return ZopSendDataU(client, nullptr, flights);
+  };
+  for (const bool is_taken : {false, true}) {
+    EXPECT_EQ(ZopCallU(client, u"Z_KEEP", nullptr, FlightsParameter(own.get())), ZOP_OK);
+    if (is_taken) std::thread([&] { append(own.get(), 2); }).join();
+    VEM_UC* key;
+    const ZOP_RC rc = ZopReceiveU(client, nullptr, nullptr, &key);
+    EXPECT_EQ(receive_with_helpers(rc, nullptr, answer), ZOP_OK);
+  }
+  EXPECT_EQ(call_with_helpers(nullptr, answer), ZOP_OK);
+  EXPECT_EQ(received, (Numbers{1}));
   hang_up();
 }
 

@@ -130,8 +130,8 @@ DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id);
 GetCode ox_deltapb(ZOP_HANDLE handle, const DeltaLogEntry* change, void** line);
 
 // All lines come anew: a table for them, or null when theirs is gone or another thread's; and the
-// end, when they take their place.
-GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, OwnedTable* lines);
+// end, when they take their place. The old ones may go at once, unless changes wait for them.
+GetCode delta_begin_rebuild(ZOP_HANDLE handle, u32 id, bool changes_wait, OwnedTable* lines);
 GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines);
 
 // ---- A call that this side serves --------------------------------------------------------------

@@ -321,6 +321,25 @@ TEST_P(WholeCalls, AfterAnExceptionTheNextCallWorksAndTheTableIsInStep) {
   }
 }
 
+// Only the next message tells the partner of it, whose changes count until then.
+TEST_F(ConversationTest, AReplyKeepsItsLinesThoughTheConversionHasChanged) {
+  functions[u"Z_APPEND"] = [](ZOP_HANDLE server) {
+    FlightsParameter flights;
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    set_flight(ItAppLineU(flights.table()), 2);
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  connect();
+  const OwnedTable table = table_of_flights(1);
+  for (const u32 lines : {2, 3}) {
+    ASSERT_EQ(ZopCallU(client, u"Z_APPEND", nullptr, FlightsParameter(table.get())), ZOP_OK);
+    EXPECT_EQ(ZopCharConversionU(client, ZOP_CONVERSION_ON), ZOP_OK);
+    VEM_UC* key;
+    EXPECT_EQ(ZopReceiveU(client, nullptr, FlightsParameter(table.get()), &key), ZOP_OK);
+    EXPECT_EQ(ItFillU(table.get()), lines);
+  }
+}
+
 TEST_P(WholeCalls, ACallerHearsWhyItsDataCouldNotBeRead) {
   functions[u"Z_SMALL"] = [](ZOP_HANDLE server) {
     i32 place;

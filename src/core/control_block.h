@@ -367,6 +367,7 @@ struct ZopCntl : ToldOptions {
 
   // The call under way.
   OpenCalls calls;
+  u32 calls_read;    // of all callers, which tells one from the next
   i32 wait_timeout;  // of the next listen, for the driver
   u32 listen_count;  // since something last arrived
   bool scramble_values;

@@ -239,7 +239,7 @@ ZopDriver zop_playback_driver() {
 
 ZOP_RC ox_ZopPlayback(ITAB_H table, u32 prefix_length, ZOP_HANDLE outer_handle) {
   static constexpr VEM_UC kName[] = u"ox_ZopPlayback";
-  const CurrentConnection current(outer_handle, TurnFor::kNothing);
+  const CurrentConnection current(outer_handle);
   ZopCntl* outer = zop_get_cntl(outer_handle);
   if (!outer) {
     ZOP_TRACE(outer_handle, u"TZOP Error> %s: Handle [%u] OK, but act_cntl is NULL\n", kName,
@@ -261,6 +261,7 @@ ZOP_RC ox_ZopPlayback(ITAB_H table, u32 prefix_length, ZOP_HANDLE outer_handle) 
   }
   prepare_replay(*connection, *outer);
   zop_clear_message();
+  const OthersTurn others(outer);
   return serve_calls(*connection);
 }
 

@@ -66,11 +66,13 @@ struct Line {
   const VEM_UC* meant = nullptr;
 };
 
-// A value for the trace, without passwords.
+bool is_common_key(u16string_view key);
+
+// A value for the trace. That of an unknown key may be a password.
 struct Shown {
   Shown(u16string_view key, const VEM_UC* value) : route(value), text(value) {
     if (value[0] == u'/') text = route.text;
-    if (key == u"SEC_PASSWORD") text = u"***";
+    if (key == u"SEC_PASSWORD" || !(key == kEntryKey || is_common_key(key))) text = u"***";
   }
   cpic::HostText route;
   const VEM_UC* text;
@@ -248,6 +250,10 @@ void build_common_table() REQUIRES(side_info_lock) {
     const auto& [key, capacity, type] = kCommonKeys[i];
     common_table[i] = {key.data(), static_cast<u32>(key.size()), &common_values[i], capacity, type};
   }
+}
+
+bool is_common_key(u16string_view key) {
+  return std::ranges::find(kCommonKeys, key, &CommonKey::key) != std::end(kCommonKeys);
 }
 
 // ---- The file --------------------------------------------------------------------------------

@@ -39,7 +39,7 @@ class SideInfoFile : public TraceTest {
   SideInfoFile() {
     std::ofstream(path) << "\xEF\xBB\xBF"
                         << "DEST=ONE\r\n  LU = hostname ; a comment\nLU=late\nPROTOCOL=I\n"
-                           "SEC_PASSWORD=top-secret-word\nGWSERV=own\n"
+                           "SEC_PASSWORD=top-secret-word\nSec_Password=secret\nGWSERV=own\n"
                            "*DEST=HIDDEN\nQAP_QOP=9\n"
                            "DEST=COMMON_PART\nGWSERV=123456789012345678901234567890\n"
                            "CPIC_TRACE=3\nSEC_PASSWORD=secret\n"

@@ -133,6 +133,14 @@ TEST_F(StartConversation, TheHigherQualityOfTheCallerAndTheSideInfoFileHolds) {
   }
 }
 
+TEST(JoinedQuality, TheUsualOneIsThatOfTheProfileToo) {
+  EXPECT_EQ(stronger_qop(QAP_QOP_DEFAULT, QAP_QOP_INTEGRITY), QAP_QOP_DEFAULT);
+  for (const char* limit : {"min", "use"}) {
+    platform::set_environment(("qap_data_protection_"s + limit).c_str(), "1");
+  }
+  EXPECT_EQ(stronger_qop(QAP_QOP_DEFAULT, QAP_QOP_INTEGRITY), QAP_QOP_INTEGRITY);
+}
+
 TEST_F(StartConversation, AFileThatCannotBeReadMayHideAWishForProtection) {
   const auto open_with_gateway = [&] {
     return VEM_STINIT3(id, u"SAFE", nullptr, nullptr, u"127.0.0.1", port.c_str(), u'C', 0, nullptr,

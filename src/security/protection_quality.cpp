@@ -3,18 +3,18 @@
 #include <algorithm>
 #include <tuple>
 
+#include "security/security_settings.h"
 #include "text/digits.h"
 #include "text/system_names.h"
 
 namespace {
 
 i32 level_of(i32 request) {
-  const i32 usual = std::min<i32>(usual_qop(), QAP_QOP_PRIVACY);
   // clang-format off
   switch (request) {
-    case QAP_QOP_MIN_DEFAULT: return std::min<i32>(usual, QAP_QOP_INTEGRITY);
-    case QAP_QOP_DEFAULT:     return usual;
-    case QAP_QOP_MAX_DEFAULT: return QAP_QOP_PRIVACY;
+    case QAP_QOP_MIN_DEFAULT: return expected_limits().min;
+    case QAP_QOP_DEFAULT:     return expected_limits().use;
+    case QAP_QOP_MAX_DEFAULT: return expected_limits().max;
     default:                  return request;
   }
   // clang-format on
@@ -26,6 +26,10 @@ i32 usual_qop() {
   const VEM_UC* const given = environment_text(u"QAP_QOP");
   const i32 level = given != nullptr ? leading_number(given) : 0;
   return is_level(level) ? level : QAP_QOP_DEFAULT;
+}
+
+i32 qop_or_usual(i32 request) {
+  return request == QAP_QOP_NONE || request == QAP_QOP_DEFAULT ? usual_qop() : request;
 }
 
 i32 stronger_qop(i32 a, i32 b) {

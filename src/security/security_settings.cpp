@@ -54,6 +54,29 @@ void read_lifetimes() REQUIRES(qap_lock) {
                           : QapLifetimeText(qap.context_lifetime));
 }
 
+QapQopLimits limits_in_environment() {
+  QapQopLimits limits = {.min = QAP_QOP_INTEGRITY, .max = QAP_QOP_PRIVACY, .use = QAP_QOP_PRIVACY};
+  const i32 level = usual_qop();
+  if (is_level(level)) limits = {std::min(level, limits.min), limits.max, level};
+  return limits;
+}
+
+// Tells show of each parameter that it has looked for.
+template <class Show>
+QapQopLimits limits_in(const QapParameters& parameters, QapQopLimits limits, Show show) {
+  const auto read = [&](const char* key, i32 usual, i32 lowest, i32 highest) {
+    const QapParameter given = parameters.QapIProfileParam(key, std::to_string(usual).c_str());
+    const i32 level = std::clamp(given.value, lowest, highest);
+    show(key, given, level);
+    return level;
+  };
+  limits.max = read("data_protection/max", limits.max, QAP_QOP_OPEN, QAP_QOP_PRIVACY);
+  limits.min = read("data_protection/min", limits.min, QAP_QOP_OPEN, limits.max);
+  limits.use =
+      read("data_protection/use", std::max(limits.use, limits.min), limits.min, limits.max);
+  return limits;
+}
+
 void choose_library(const char* name, LibrarySource source) {
   copy_cut(library_name.text, name);
   library_name.source = source;
@@ -90,29 +113,30 @@ QapParameter QapParameters::QapIProfileParam(const char* key, const char* defaul
 
 void read_security_environment() {
   read_lifetimes();
-  qap.qop = {.min = QAP_QOP_INTEGRITY, .max = QAP_QOP_PRIVACY, .use = QAP_QOP_PRIVACY};
+  qap.qop = limits_in_environment();
   const i32 level = usual_qop();
   if (!is_level(level)) return;
   QAP_TRACE(1, "%s(): from environment QAP_QOP=%d (%s)\n", kStart, level, level_name(level));
-  qap.qop.use = level;
-  qap.qop.min = std::min(level, qap.qop.min);
 }
 
 void read_protection_limits(const QapParameters& parameters, bool trace_defaults) {
-  const auto read = [&](const char* key, i32 usual, i32 lowest, i32 highest) {
-    const QapParameter given = parameters.QapIProfileParam(key, std::to_string(usual).c_str());
-    const i32 level = std::clamp(given.value, lowest, highest);
-    if (given.found || trace_defaults) {
-      QAP_TRACE(1, "%s(): %s %s/%s=%s, using %d (%s)\n", kStart,
-                given.found ? "  found" : "missing", "qap", key,
-                given.found ? given.text.c_str() : " ", level, level_name(level));
-    }
-    return level;
+  const auto show = [&](const char* key, const QapParameter& given, i32 level) {
+    if (!given.found && !trace_defaults) return;
+    QAP_TRACE(1, "%s(): %s %s/%s=%s, using %d (%s)\n", kStart, given.found ? "  found" : "missing",
+              "qap", key, given.found ? given.text.c_str() : " ", level, level_name(level));
   };
-  QapQopLimits& qop = qap.qop;
-  qop.max = read("data_protection/max", qop.max, QAP_QOP_OPEN, QAP_QOP_PRIVACY);
-  qop.min = read("data_protection/min", qop.min, QAP_QOP_OPEN, qop.max);
-  qop.use = read("data_protection/use", std::max(qop.use, qop.min), qop.min, qop.max);
+  qap.qop = limits_in(parameters, qap.qop, show);
+}
+
+QapQopLimits expected_limits() {
+  const platform::LockGuard guard(qap_lock);
+  if (qap.initialised) return qap.qop;
+  const QapQopLimits limits = limits_in_environment();
+  try {
+    return limits_in(QapParameters(nullptr), limits, [](auto&&...) {});
+  } catch (const std::bad_alloc&) {  // then the open fails too
+    return limits;
+  }
 }
 
 const LibraryName& QapIGssapiLibName(const QapParameters& parameters) {

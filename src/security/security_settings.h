@@ -33,6 +33,9 @@ void read_security_environment() REQUIRES(qap_lock);
 void read_protection_limits(const QapParameters& parameters, bool trace_defaults)
     REQUIRES(qap_lock);
 
+// Those of the process, also before the layer has started: a client's start is then expected.
+QapQopLimits expected_limits();
+
 // ---- The name of the GSS-API library -----------------------------------------------------------
 // Later ones win.
 enum class LibrarySource { kNone, kBuiltIn, kEnvironment, kParameter, kCaller };
