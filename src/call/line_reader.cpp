@@ -4,6 +4,7 @@
 
 #include "base/big_endian.h"
 #include "call/line_allowance.h"
+#include "call/parameter_reader.h"
 #include "call/partner_fault.h"
 #include "call/table_delta_trace.h"
 #include "call/table_deltas.h"
@@ -39,7 +40,7 @@ void keep_line(ITAB_H table) { ++table->line_count; }
   return ZOPGET_NO_MEMORY;
 }
 
-// Notes for the report which line could not be converted.
+// Notes for the report which line could not be read.
 [[gnu::cold]] GetCode failed_line(ZOP_HANDLE handle, const ZopRecvDesc& descriptor, u32 row,
                                   GetCode code) {
   if (code == ZOPGET_STRUCTURE_CONVERSION) {
@@ -49,6 +50,8 @@ void keep_line(ITAB_H table) { ++table->line_count; }
                      descriptor.name_length, descriptor.name);
     zop_set_field_info(descriptor.name, descriptor.name_length, row);
     return ZOPGET_LINE_CONVERSION;
+  } else if (code == ZOPGET_BAD_PARAMETER) {
+    note_misfit(descriptor);
   }
   return code;
 }
@@ -342,7 +345,9 @@ GetCode zop_LZDecompressTable(ZOP_HANDLE handle, ZopRecvDesc* descriptor) {
 
   if (!is_empty(descriptor->table)) ox_tRefreshFlat(descriptor->table);
   LineSplitter splitter(*connection, *descriptor);
-  if (const GetCode failure = splitter.start()) return failure;
+  if (const GetCode failure = splitter.start()) {
+    return failed_line(handle, *descriptor, 1, failure);
+  }
   const i32 result = ItDecompressTo(LineSplitter::take, &splitter, pieces);
   const bool is_damaged = result != ITS_OK && splitter.failure() == ZOPGET_OK;
   return is_damaged ? not_expandable(handle, result, pieces) : splitter.finish();

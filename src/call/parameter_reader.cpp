@@ -333,6 +333,11 @@ GetCode zop_read_requested_param(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32
   return still_there(ref);
 }
 
+void note_misfit(const ZopRecvDesc& descriptor) {
+  zop_set_message_quiet(u"The received parameter %.*s does not fit its place",
+                        descriptor.name_length, descriptor.name);
+}
+
 GetCode find_target(ZopCntl& connection, ZopRecvDesc& descriptor, bool is_table,
                     ZopValueInfo* value, bool* wanted) {
   const ConnectionRef ref = ConnectionRef::of(connection);
@@ -385,8 +390,7 @@ GetCode ox_zopfvalue(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, boo
                 descriptor->name_length, descriptor->name);
       zop_set_field_name(descriptor->name, descriptor->name_length);
     } else if (failure == ZOPGET_BAD_PARAMETER) {
-      zop_set_message_quiet(u"The received parameter %.*s does not fit its place",
-                            descriptor->name_length, descriptor->name);
+      note_misfit(*descriptor);
     }
     return failure;
   }

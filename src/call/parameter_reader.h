@@ -32,5 +32,8 @@ u32 zop_container_hook(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 l
 GetCode find_target(ZopCntl& connection, ZopRecvDesc& descriptor, bool is_table,
                     ZopValueInfo* value, bool* wanted);
 
+// After ZOPGET_BAD_PARAMETER, for both sides: the length of the value or line has been refused.
+void note_misfit(const ZopRecvDesc& descriptor);
+
 // What the partner has said of a parameter's type and kind must not pass on to the next.
 void forget_parameter_type(ZopCntl& connection, ZopRecvDesc& descriptor);

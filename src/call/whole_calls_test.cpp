@@ -344,13 +344,24 @@ TEST_P(WholeCalls, ACallerHearsWhyItsDataCouldNotBeRead) {
   functions[u"Z_SMALL"] = [](ZOP_HANDLE server) {
     i32 place;
     const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_INT, place), ZOP_PARAM_END};
-    return ZopGetDataU(server, values, nullptr);
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"T", ZOPTYPE_NUM, 20, nullptr), ZOP_TABLE_END};
+    return ZopGetDataU(server, values, tables);
   };
   connect();
   VEM_UC text[30] = {};
   const ZOP_PARAMETER values[] = {ZOP_PARAM(u"N", ZOPTYPE_CHAR, text), ZOP_PARAM_END};
   EXPECT_EQ(call(u"Z_SMALL", values), ZOP_SYS_EXCEPTION);
   EXPECT_EQ(ToldError::ask().message, u"The received parameter N does not fit its place");
+  for (const u32 lines : {1, 1000}) {  // of which many travel compressed
+    hang_up();
+    connect();
+    const OwnedTable table(ItCreateU(u"T", 24, 0, 0));
+    for (u32 line = 0; line < lines; ++line)
+      std::fill_n((VEM_UC*)ItAppLineU(table.get()), 12, u'7');
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"T", ZOPTYPE_NUM, 24, table.get()), ZOP_TABLE_END};
+    EXPECT_EQ(call(u"Z_SMALL", nullptr, nullptr, tables), ZOP_SYS_EXCEPTION);
+    EXPECT_EQ(ToldError::ask().message, u"The received parameter T does not fit its place");
+  }
 }
 
 TEST_P(WholeCalls, AServerHearsItTooWhenTheCallerHasGone) {
