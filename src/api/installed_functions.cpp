@@ -6,6 +6,7 @@
 
 #include "api/library_start_stop.h"
 #include "core/connection_table.h"
+#include "core/last_error.h"
 #include "core/playback_driver.h"
 #include "core/thread_block.h"
 #include "platform/lasting.h"
@@ -171,8 +172,11 @@ ZOP_RC ZopInstallFunctionU(const VEM_UC* name, ZOP_ONCALL handler, const VEM_UC*
 ZOP_RC ZopInstallFunctionExtU(ZOP_HANDLE connection, const VEM_UC* name, ZOP_ONCALL handler,
                               const VEM_UC* documentation) {
   if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
-  if (!zop_owner_check(connection)) return ZOP_NOT_OWNER;
-  return zop_install_function(name, connection, handler, documentation);
+  const CurrentConnection current(connection);
+  return zop_with_reason(u"ZopInstallFunctionExt",
+                         zop_owner_check(connection)
+                             ? zop_install_function(name, connection, handler, documentation)
+                             : ZOP_NOT_OWNER);
 }
 
 ZOP_RC ZopUninstallFunctionU(const VEM_UC* name) {

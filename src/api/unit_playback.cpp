@@ -13,6 +13,7 @@
 #include "core/dialogue.h"
 #include "core/environment_cache.h"
 #include "core/error_file.h"
+#include "core/last_error.h"
 #include "core/log_files.h"
 #include "core/shown_texts.h"
 #include "core/thread_block.h"
@@ -294,8 +295,10 @@ ZOP_RC zop_playback_luw(ITAB_H data, u32 prefix_length, ZOP_HANDLE handle, u32 f
 ZOP_RC ZopPlaybackU(ITAB_H data, uint32_t prefix_bytes, ZOP_HANDLE connection, uint32_t flags,
                     ITAB_H state, const VEM_UC* tid, const VEM_UC* comment,
                     uint32_t comment_units) {
-  return zop_playback_luw(data, prefix_bytes, connection, flags, state, tid, comment, comment_units,
-                          nullptr);
+  const CurrentConnection current(connection);
+  return zop_with_reason(
+      u"ZopPlayback", zop_playback_luw(data, prefix_bytes, connection, flags, state, tid, comment,
+                                       comment_units, nullptr));
 }
 
 ZOP_RC zop_dest_ship_handler(ZOP_HANDLE handle) {
