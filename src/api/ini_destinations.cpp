@@ -199,7 +199,7 @@ template <class Record>
 bool take_wishes(const Section& section, const ProtectionWish& asked, const MissingNames& missing,
                  Record& record) {
   ProtectionWish wish = wish_of(section);
-  return add_wish(wish, asked) && take_protection(wish, missing, record);
+  return add_wish(wish, asked, missing.is_for_server()) && take_protection(wish, missing, record);
 }
 
 constexpr MissingNames kForServer = {u"QAP library 'QAP_LIB=' not found"};

@@ -29,7 +29,7 @@ i32 quality_in(TextView text) {
   return text.empty() ? 0 : short_number_in(text, 1);
 }
 
-bool add_wish(ProtectionWish& section, const ProtectionWish& asked) {
+bool add_wish(ProtectionWish& section, const ProtectionWish& asked, bool serves) {
   if (!asked.is_asked_for) return true;
   if (!section.is_asked_for) {
     return fail_with(u"QAP_MODE=1 not available: this destination is not a protected one");
@@ -42,7 +42,7 @@ bool add_wish(ProtectionWish& section, const ProtectionWish& asked) {
       return fail_with(u"%s is not that of this destination", keyword);
     }
   }
-  section.quality = stronger_qop(qop_or_usual(section.quality), asked.quality);
+  section.quality = stronger_qop(qop_or_usual(section.quality), asked.quality, serves);
   return true;
 }
 
@@ -50,8 +50,7 @@ bool complete_wish(ProtectionWish& wish, const MissingNames& missing) {
   if (!wish.is_asked_for) return true;
   for (const auto& [keyword, text] : kNames) wish.*text = trimmed(wish.*text);
   if (wish.library.empty()) wish.library = text_or_empty(environment_text(u"QAP_LIB"));
-  const bool serves = missing.library != nullptr && missing.partner_name == nullptr;
-  if (wish.library.empty() && serves) {
+  if (wish.library.empty() && missing.is_for_server()) {
     wish.library = text_or_empty(environment_text(u"qap_gssapi_lib"));
   }
   wish.quality = qop_or_usual(wish.quality);

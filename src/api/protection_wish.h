@@ -17,6 +17,8 @@ struct ProtectionWish {
 
 // What to say when nobody names them. Null: they may be missing.
 struct MissingNames {
+  bool is_for_server() const { return library != nullptr && partner_name == nullptr; }
+
   const VEM_UC* library;
   const VEM_UC* partner_name;
 };
@@ -27,7 +29,7 @@ i32 quality_in(TextView text);
 // Adds what is asked for beside a destination to what its section says: names and a library that
 // this leaves open, and a higher quality. False, with the thread's message, when the section gives
 // no protection, or names somebody else.
-bool add_wish(ProtectionWish& section, const ProtectionWish& asked);
+bool add_wish(ProtectionWish& section, const ProtectionWish& asked, bool serves);
 
 // Fills in what the environment and the library have for it. False, with the thread's message, when
 // it cannot be heeded as it stands.

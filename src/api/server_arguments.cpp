@@ -115,7 +115,7 @@ bool take_wish(Arguments arguments, ProtectionWish* wish, bool beside_destinatio
   };
   *wish = {.is_asked_for = options.is_secure() || mode == u"1",
            .quality = stronger_qop(quality_in(text_of_option(options.quality)),
-                                   quality_in(value_of(arguments, u"QAP_QOP="))),
+                                   quality_in(value_of(arguments, u"QAP_QOP=")), true),
            .library = value(options.library, u"QAP_LIB="),
            .own_name = value(options.own_name, u"QAP_MYNAME=")};
   return true;

@@ -2,6 +2,7 @@
 
 #include <ctime>
 #include <new>
+#include <optional>
 
 #include "api/library_calls.h"
 #include "api/logged_step.h"
@@ -38,6 +39,7 @@ struct UnitIdentity {
     set_text(unit.partner, thread.playback_partner);
     set_text(unit.user, thread.playback_user);
     set_text(unit.comment, thread.playback_comment);
+    unit.state = thread.playback_state;
     return unit;
   }
   void show_in(ZopThreadGlobals& thread) const {
@@ -45,12 +47,14 @@ struct UnitIdentity {
     set_text(thread.playback_partner, partner);
     set_text(thread.playback_user, user);
     set_text(thread.playback_comment, comment);
+    thread.playback_state = state;
   }
 
   TidText tid = {};
   VEM_UC partner[33] = {};
   VEM_UC user[13] = {};
   VEM_UC comment[kCommentUnits + 1] = {};  // empty only when there is no unit
+  ITAB_H state = nullptr;
 };
 
 void log_error(u32 line) {
@@ -94,18 +98,20 @@ bool identify_by_connection(UnitIdentity& unit, const ZopCntl* connection, const
 // replayed, after which they tell of the first again.
 class CurrentUnit {
  public:
-  CurrentUnit(ZopThreadGlobals& thread, ConnectionRef ref, const UnitIdentity& unit, ITAB_H state)
+  CurrentUnit(ZopThreadGlobals& thread, ConnectionRef ref, const UnitIdentity& unit)
       : thread_(thread), ref_(ref), outer_(UnitIdentity::of(thread)) {
     unit.show_in(thread);
-    if (ZopCntl* const connection = ref.get()) {
-      outer_calls_ = std::exchange(connection->unit, {.state = state});
-    }
+    ZopCntl* const connection = ref.get();
+    if (connection == nullptr || !connection->unit.is_for_this_thread()) return;
+    outer_calls_ =
+        std::exchange(connection->unit, {.state = unit.state, .thread = platform::thread_mark()});
   }
   ~CurrentUnit() {
     // Callers rely on: the id of the outermost unit stays until it is confirmed.
     if (outer_.comment[0] == 0) set_text(outer_.tid, thread_.tid);
     outer_.show_in(thread_);
-    if (ZopCntl* const connection = ref_.get()) connection->unit = outer_calls_;
+    ZopCntl* const connection = ref_.get();
+    if (connection != nullptr && outer_calls_) connection->unit = *outer_calls_;
   }
   CurrentUnit(const CurrentUnit&) = delete;
   CurrentUnit& operator=(const CurrentUnit&) = delete;
@@ -114,7 +120,7 @@ class CurrentUnit {
   ZopThreadGlobals& thread_;
   const ConnectionRef ref_;
   UnitIdentity outer_;
-  UnitOfWork outer_calls_ = {};
+  std::optional<UnitOfWork> outer_calls_;  // none when the connection tells of another thread's
 };
 
 // ---- Executing it once --------------------------------------------------------------------------
@@ -286,7 +292,8 @@ ZOP_RC zop_playback_luw(ITAB_H data, u32 prefix_length, ZOP_HANDLE handle, u32 f
   }
   store_text(unit.comment, kCommentUnits,
              comment ? text_within(comment, std::min(comment_length, kCommentUnits)) : u"", u' ');
-  const CurrentUnit current(*thread, connection, unit, with_state ? state : nullptr);
+  if (with_state) unit.state = state;
+  const CurrentUnit current(*thread, connection, unit);
   if (data == nullptr) return ZOP_OK;
   const Execution execution = {data, prefix_length, unit.tid, handle, connection, context};
   return execution.run(*thread, checked);

@@ -9,12 +9,14 @@ namespace {
 
 // In a unit the caller is that of the connection which has brought it: only there the handler can
 // ask for his ticket.
-i32 ask(ZOP_ON_LOGON handler, ZopCntl* carrier, const ZOP_AUTHORITY& call, VEM_UC* message) {
+i32 ask(ZopCntl& connection, const ZOP_AUTHORITY& call, VEM_UC* message) {
+  ZopCntl* const carrier = zop_carrier_of(connection.handle);
   if (carrier == nullptr) return 1;
+  const ZOP_ON_LOGON handler = connection.logon_handler;
   const ZOP_HANDLE handle = carrier->handle;
   const HeldTurn turn(handle);
   const AmidMessage judging(carrier, &OpenCalls::judging);
-  const OthersTurn others(carrier);
+  const OthersTurn others(carrier), others_in_unit(&connection);
   return handler(handle, &call, message);
 }
 
@@ -28,7 +30,7 @@ i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
 
   VEM_UC message[256 + 1] = {};  // the handler may fill all of its 256
   const ServedCall judged(*connection);
-  const bool may_call = ask(connection->logon_handler, zop_carrier_of(handle), call, message) == 0;
+  const bool may_call = ask(*connection, call, message) == 0;
   // Meanwhile the connection may have been closed. Or another thread has answered, and has let the
   // next caller in, whom this does not concern.
   if (ref.get() == nullptr || connection->calls_read != judged_call) return 1;

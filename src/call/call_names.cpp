@@ -11,7 +11,6 @@
 #include "core/connection_ending.h"
 #include "core/connection_errors.h"
 #include "core/connection_memory.h"
-#include "core/freed_handles.h"
 #include "core/last_error.h"
 #include "core/playback_driver.h"
 #include "core/receive_loop.h"
@@ -157,10 +156,8 @@ void zop_refuse_unknown(ZOP_HANDLE handle, TextView name) {
 }
 
 void zop_abort_unanswered(const ZopCntl& connection) {
-  const ConnectionRef ref = ConnectionRef::of(connection);
   const IncomingCall& call = connection.incoming;
   abort_call(connection.handle, {call.name, call.name_length}, u"has returned without an answer");
-  zop_rest_on(ref);
 }
 
 bool zop_leave_last_call(ZOP_HANDLE handle) {

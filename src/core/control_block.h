@@ -266,8 +266,11 @@ struct AttachedContext {
 
 // The transactional unit that a server is replaying.
 struct UnitOfWork {
+  bool is_for_this_thread() const { return !thread || thread == platform::thread_mark(); }
+
   u32 call_number;
-  ITAB_H state;  // a line for each call; not owned
+  ITAB_H state;        // a line for each call; not owned
+  const void* thread;  // which replays it; others may have recorded calls replayed meanwhile
 };
 
 // The head of the call that arrived last.

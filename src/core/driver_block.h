@@ -44,8 +44,9 @@ struct CpixDrvBlock {
 
 // What a unit's calls may cost (call/line_allowance.h). Those that they have replayed share it.
 struct ReplayAccount {
-  double arrived;  // bytes, on the connection that has brought the unit
-  u64 replayed;    // bytes, to which these have expanded
+  const void* thread;  // which replays them
+  double arrived;      // bytes, on the connection that has brought the unit
+  u64 replayed;        // bytes, to which these have expanded
   u64 line_memory;
 };
 

@@ -12,7 +12,7 @@ using platform::LockGuard;
 struct RestingHandle {
   ConnectionRef connection;
   u32 functions;  // at work on its calls, which have not returned
-  bool is_known_elsewhere = false;
+  bool is_left;   // to another thread, which may still answer its last call, however late
 };
 
 constinit platform::Lock lock = {};
@@ -34,7 +34,9 @@ void end_rest_of(Matches matches) {
 
 void zop_release_block(ZopCntl& connection) {
   const LockGuard guard(lock);
-  resting[count++] = {ConnectionRef::of(connection), connection.calls.functions};
+  const OpenCalls& calls = connection.calls;
+  const bool is_left = connection.role == kRoleServer && calls.owed != 0 && calls.functions == 0;
+  resting[count++] = {ConnectionRef::of(connection), calls.functions, is_left};
   connection.in_use = false;
 }
 
@@ -44,21 +46,15 @@ bool zop_rests(ZOP_HANDLE handle) {
       all_resting(), [=](const RestingHandle& one) { return one.connection.handle == handle; });
 }
 
-void zop_rest_on(ConnectionRef connection) {
-  const LockGuard guard(lock);
-  for (RestingHandle& one : all_resting()) {
-    if (one.connection == connection) one.is_known_elsewhere = true;
-  }
-}
-
 void zop_end_rest(ZOP_HANDLE handle) {
   end_rest_of([=](const RestingHandle& one) {
-    return one.connection.handle == handle && one.functions == 0 && !one.is_known_elsewhere;
+    return one.connection.handle == handle && one.functions == 0 && !one.is_left;
   });
 }
 
 void zop_end_rest(ConnectionRef connection) {
-  end_rest_of([=](const RestingHandle& one) { return one.connection == connection; });
+  end_rest_of(
+      [=](const RestingHandle& one) { return one.connection == connection && !one.is_left; });
 }
 
 ZOP_HANDLE zop_end_longest_rest(u32 most) {

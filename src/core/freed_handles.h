@@ -14,8 +14,9 @@ constexpr u32 kMostResting = 300;
 // Gives the block back. Its handle rests.
 void zop_release_block(ZopCntl& connection);
 bool zop_rests(ZOP_HANDLE handle);
-// Another thread may still answer its last call, however late: ZopCloseU does not end that rest.
-void zop_rest_on(ConnectionRef connection);
+
+// Neither ends the rest of a server's connection whose last call no function has answered: another
+// thread may still do so, however late.
 
 // ZopCloseU has come for it. A function may close the connection whose call it serves, or find it
 // lost and close it: the loop that has dispatched the call does so too, and is still awaited.

@@ -104,6 +104,7 @@ class Playback {
     connection.driver.state = this;
   }
   ~Playback() noexcept(false) {
+    const HeldTurn turn(ref_.handle, is_there() ? TurnFor::kEnding : TurnFor::kNothing);
     if (ZopCntl* connection = ref_.get()) {
       connection->driver.state = nullptr;
       zopClose(ref_.handle, kModule, __LINE__);
@@ -189,7 +190,9 @@ void copy_caller(ZopCntl& playback, const ZopCntl& outer) {
 void prepare_replay(ZopCntl& playback, const ZopCntl& outer) {
   playback.outer_handle = playback.driver.play.play_org_handle = outer.handle;
   playback.driver.cpix.conv_id = outer.driver.cpix.conv_id;
-  playback.unit = outer.unit;
+  playback.unit = outer.unit.is_for_this_thread()
+                      ? outer.unit
+                      : UnitOfWork{.call_number = 1, .state = zop_get_globals()->playback_state};
   if (has_own_code_page(outer)) playback.own_code_page = outer.own_code_page;
   copy_partner_format(playback, outer);
   copy_options(playback, outer);
@@ -250,10 +253,12 @@ ZOP_RC ox_ZopPlayback(ITAB_H table, u32 prefix_length, ZOP_HANDLE outer_handle) 
     zop_set_message(u"Recorded calls are nested too deeply");
     return ZOP_FAILURE;
   }
-  ++outer->unit.call_number;
-  ReplayAccount account = {.arrived = outer->statistics.recv_bytes};
+  if (outer->unit.is_for_this_thread()) ++outer->unit.call_number;
+  ReplayAccount account = {platform::thread_mark(), outer->statistics.recv_bytes};
   ReplayAccount* const shared = outer->driver.play.account;
-  ZopPlayAccept request = {table, prefix_length, outer_handle, shared ? shared : &account};
+  // Another thread may be at work on the unit for longer than that lasts.
+  const bool is_within_unit = shared != nullptr && shared->thread == account.thread;
+  ZopPlayAccept request = {table, prefix_length, outer_handle, is_within_unit ? shared : &account};
   ZopCntl* connection = zop_get_cntl(ox_zopaccept(kTypePlayback, &request, 0));
   if (!connection) {
     ZOP_TRACE(outer_handle, u"TZOP Error> %s: ox_zopaccept failed\n", kName);

@@ -100,6 +100,7 @@ struct ZopThreadGlobals {
   // The transactional unit being served.
   VEM_UC tid[25];
   ZOP_ON_TID tid_callback;
+  ITAB_H playback_state;  // its STATE table; not owned
   VEM_UC playback_comment[73];
   VEM_UC playback_user[13];
   VEM_UC playback_partner[33];

@@ -20,6 +20,6 @@ inline bool is_level(i32 qop) { return qop >= QAP_QOP_OPEN && qop <= QAP_QOP_PRI
 // What is meant where nobody asks for one: QAP_QOP in the environment, or else QAP_QOP_DEFAULT.
 i32 usual_qop();
 i32 qop_or_usual(i32 request);
-// The stronger of two requests, in this environment. A number that is none wins, so that it is
-// refused later.
-i32 stronger_qop(i32 a, i32 b);
+// The stronger of two requests, by a client or by a server, in this environment. A number that is
+// none wins, so that it is refused later.
+i32 stronger_qop(i32 a, i32 b, bool serves = false);

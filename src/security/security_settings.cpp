@@ -128,10 +128,11 @@ void read_protection_limits(const QapParameters& parameters, bool trace_defaults
   qap.qop = limits_in(parameters, qap.qop, show);
 }
 
-QapQopLimits expected_limits() {
+QapQopLimits expected_limits(bool serves) {
   const platform::LockGuard guard(qap_lock);
   if (qap.initialised) return qap.qop;
   const QapQopLimits limits = limits_in_environment();
+  if (serves) return limits;
   try {
     return limits_in(QapParameters(nullptr), limits, [](auto&&...) {});
   } catch (const std::bad_alloc&) {  // then the open fails too

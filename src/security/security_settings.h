@@ -33,8 +33,9 @@ void read_security_environment() REQUIRES(qap_lock);
 void read_protection_limits(const QapParameters& parameters, bool trace_defaults)
     REQUIRES(qap_lock);
 
-// Those of the process, also before the layer has started: a client's start is then expected.
-QapQopLimits expected_limits();
+// Those of the process, or before the layer has started those that a client's or a server's start
+// would set. Servers heed no parameters.
+QapQopLimits expected_limits(bool serves);
 
 // ---- The name of the GSS-API library -----------------------------------------------------------
 // Later ones win.
