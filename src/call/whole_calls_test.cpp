@@ -635,6 +635,20 @@ TEST_P(RecordedCalls, FailAsAWholeWhenOneRaises) {
   }
 }
 
+TEST_P(RecordedCalls, AreOpenToOtherThreadsWhileTheyAreJudged) {
+  static ZOP_HANDLE playback;
+  functions[u"Z_FIRST"] = [](ZOP_HANDLE server) {
+    playback = server;
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  for (int call = 0; call < 2; ++call) record(u"Z_FIRST", nullptr);
+  block_of(outer).logon_handler = [](ZOP_HANDLE, const ZOP_AUTHORITY*, VEM_UC*) {
+    std::thread([] { ZopIsValidHandleU(playback, nullptr); }).join();
+    return i32{0};
+  };
+  EXPECT_EQ(replay(), ZOP_OK);
+}
+
 TEST_P(RecordedCalls, AreJudgedAsTheCallerWhoBroughtThem) {
   record(u"Z_FLIGHTS", table_of_flights(1).get());
   block_of(outer).logon_handler = [](ZOP_HANDLE, const ZOP_AUTHORITY* call, VEM_UC*) {
