@@ -197,6 +197,7 @@ bool zop_ask_earlier_system(ZOP_HANDLE handle) {
 
 i32 zop_openex_logon_check(ZOP_HANDLE handle, const ZopConnectParams* params,
                            ZOP_ERROR_INFO_EX* error) {
+  const HeldTurn turn(handle);  // or another thread could close all, and this one among them
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) {
     zop_error_printf(handle, u"ZopOpenEx: hdl OK, but ctl block lost\nthread problem?\n");
