@@ -1,8 +1,9 @@
 // freed_handles.h
 // The handles of connections that the library has ended. The program learns of that later or never,
 // and closes them in its turn: by then, none may be a stranger's. So such a handle rests until
-// ZopCloseU comes for it. Only when more than kMostResting do so is the one that has rested longest
-// given to another connection.
+// ZopCloseU comes for it, and that of a server even longer whose last call no function has
+// answered: another thread may still do so, however late. Only when more than kMostResting do so is
+// the one that has rested longest given to another connection.
 #pragma once
 
 #include <utility>
@@ -14,9 +15,6 @@ constexpr u32 kMostResting = 300;
 // Gives the block back. Its handle rests.
 void zop_release_block(ZopCntl& connection);
 bool zop_rests(ZOP_HANDLE handle);
-
-// Neither ends the rest of a server's connection whose last call no function has answered: another
-// thread may still do so, however late.
 
 // ZopCloseU has come for it. A function may close the connection whose call it serves, or find it
 // lost and close it: the loop that has dispatched the call does so too, and is still awaited.

@@ -114,9 +114,9 @@ QapParameter QapParameters::QapIProfileParam(const char* key, const char* defaul
 void read_security_environment() {
   read_lifetimes();
   qap.qop = limits_in_environment();
-  const i32 level = usual_qop();
-  if (!is_level(level)) return;
-  QAP_TRACE(1, "%s(): from environment QAP_QOP=%d (%s)\n", kStart, level, level_name(level));
+  if (const i32 level = usual_qop(); is_level(level)) {
+    QAP_TRACE(1, "%s(): from environment QAP_QOP=%d (%s)\n", kStart, level, level_name(level));
+  }
 }
 
 void read_protection_limits(const QapParameters& parameters, bool trace_defaults) {
