@@ -4,7 +4,7 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 
-#include "core/connection_table.h"
+#include "core/freed_handles.h"
 #include "gateway/conversation_table.h"
 #include "platform/failing_allocations.h"
 #include "remote_calls.h"
@@ -24,6 +24,7 @@ struct Holdings {
   i64 heap_blocks = heap_blocks_in_use();
 
   Holdings() {
+    while (zop_end_longest_rest(0) != 0) continue;  // of which there may be some hundred
     zop_for_each_connection([&](ZOP_HANDLE, ZopCntl&) { ++connections; });
     descriptors = std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
   }

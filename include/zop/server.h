@@ -49,8 +49,8 @@
  *     if (rc == ZOP_OK) rc = ZopDispatchU(connection);
  *
  * Functions, handlers and callbacks of the program may wait for other threads that use the
- * connection. A function that is left by longjmp must have answered before: else its caller waits
- * until the connection is closed.
+ * connection. A function that is left by longjmp must have answered before, and not be one of a
+ * transactional unit: else its caller waits until the connection is closed.
  */
 #ifndef ZOP_SERVER_H
 #define ZOP_SERVER_H

@@ -129,6 +129,7 @@ void zop_note_call(ZopCntl& connection) {
   if (calls.owed == 0) {  // others were left by longjmp
     calls.functions = 0;
     calls.served = 0;
+    if (connection.type != kTypePlayback) connection.unit = {};
   }
   ++calls.owed;
   IncomingCall& call = connection.incoming;

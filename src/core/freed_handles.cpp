@@ -12,7 +12,7 @@ using platform::LockGuard;
 struct RestingHandle {
   ConnectionRef connection;
   u32 functions;  // at work on its calls, which have not returned
-  bool is_left;   // to another thread, which may still answer its last call, however late
+  bool is_left;   // a call is unanswered, and another thread may do so, however late
 };
 
 constinit platform::Lock lock = {};
@@ -35,8 +35,7 @@ void end_rest_of(Matches matches) {
 void zop_release_block(ZopCntl& connection) {
   const LockGuard guard(lock);
   const OpenCalls& calls = connection.calls;
-  const bool is_left = connection.role == kRoleServer && calls.owed != 0 && calls.functions == 0;
-  resting[count++] = {ConnectionRef::of(connection), calls.functions, is_left};
+  resting[count++] = {ConnectionRef::of(connection), calls.functions, calls.owed != 0};
   connection.in_use = false;
 }
 

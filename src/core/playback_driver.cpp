@@ -216,10 +216,11 @@ ZOP_RC serve_calls(ZopCntl& connection) {
   const ZOP_HANDLE handle = connection.handle;
   const Playback playback(connection);
   const ZopPlayBlock& play = connection.driver.play;
-  for (;; ++connection.unit.call_number) {
+  for (u32 number = connection.unit.call_number;; ++number) {
     // A function may answer ZOP_CLOSED too, of a connection of its own, and has then failed.
     const bool is_at_end = play.play_line >= ItFillU(play.play_table);
     const HeldTurn turn(handle, TurnFor::kInput);
+    connection.unit.call_number = number;
     const ZOP_RC rc = zop_hooks.dispatch(handle);
     if (rc != ZOP_OK && rc != ZOP_CLOSED) return rc;
     if (playback.failed()) return ZOP_FAILURE;
