@@ -44,7 +44,6 @@ ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
   }
   const ZOP_ONCALL handler = zop_find_handler(ZOP_ANY_FUNCTION, handle);
   if (handler == nullptr) {
-    zop_note_answer(handle);
     zop_refuse_unknown(handle, name);
     return ZOP_FAILURE;
   }

@@ -311,7 +311,6 @@ ZOP_RC ZopPlaybackU(ITAB_H data, uint32_t prefix_bytes, ZOP_HANDLE connection, u
 ZOP_RC zop_dest_ship_handler(ZOP_HANDLE handle) {
   const HeldTurn turn(handle);
   if (ox_ZopPlaybackOrgHandle(handle) != 0) {  // each unit inside a unit would expand once more
-    zop_note_answer(handle);
     zop_refuse_unknown(handle, u"AZOP_DEST_SHIP");
     return ZOP_FAILURE;
   }

@@ -35,7 +35,6 @@ i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
   // next caller in, whom this does not concern.
   if (ref.get() == nullptr || connection->calls_read != judged_call) return 1;
   if (!may_call) {
-    zop_note_answer(handle);
     zopAbort_ex(handle, message[0] != 0 ? message : u"External autority check failed", u"oxzopext",
                 __LINE__);
   }

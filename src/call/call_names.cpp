@@ -144,7 +144,6 @@ GetCode zop_get_name_body(ZOP_HANDLE handle, VEM_UC* name, u32 units) {
   const TextView text = without_trailing_blanks({call.name, call.name_length});
   if (!is_allowed(*connection, text)) return ZOPGET_FAILED;
   if (text.size() >= units) {  // cut, it may be the name of another function
-    zop_note_answer(handle);
     zop_refuse_unknown(handle, text);
     return ZOPGET_FAILED;
   }

@@ -21,8 +21,7 @@ ZOP_RC zop_get_long_name(ZOP_HANDLE handle, VEM_UC* name, u32 units);
 // Their body, for a buffer of at least one unit. ZOPGET_FAILED when the call has been refused.
 GetCode zop_get_name_body(ZOP_HANDLE handle, VEM_UC* name, u32 units);
 
-// Aborts the connection: nobody here serves its call. Whoever knows that no function has had it
-// notes an answer first (dialogue.h), or its handle would rest for long.
+// Aborts the connection: nobody here serves its call.
 void zop_refuse_unknown(ZOP_HANDLE handle, TextView name);
 
 // The same: the function that served its last call has returned without an answer.

@@ -11,8 +11,9 @@ using platform::LockGuard;
 
 struct RestingHandle {
   ConnectionRef connection;
-  u32 functions;  // at work on its calls, which have not returned
-  bool is_left;   // a call is unanswered, and another thread may do so, however late
+  u32 functions;           // at work on its calls, which have not returned
+  bool is_left;            // to another thread, which may still answer its last call, however late
+  bool is_closed = false;  // so that it rests for that thread alone
 };
 
 constinit platform::Lock lock = {};
@@ -27,7 +28,9 @@ std::span<RestingHandle> all_resting() REQUIRES(lock) { return {resting, count};
 template <class Matches>
 void end_rest_of(Matches matches) {
   const LockGuard guard(lock);
-  count -= static_cast<u32>(std::ranges::remove_if(all_resting(), matches).size());
+  for (RestingHandle& one : all_resting()) one.is_closed |= matches(one);
+  const auto has_ended = [](const RestingHandle& one) { return one.is_closed && !one.is_left; };
+  count -= static_cast<u32>(std::ranges::remove_if(all_resting(), has_ended).size());
 }
 
 }  // namespace
@@ -35,7 +38,8 @@ void end_rest_of(Matches matches) {
 void zop_release_block(ZopCntl& connection) {
   const LockGuard guard(lock);
   const OpenCalls& calls = connection.calls;
-  resting[count++] = {ConnectionRef::of(connection), calls.functions, calls.owed != 0};
+  const bool is_left = calls.owed != 0 && calls.functions == 0;
+  resting[count++] = {ConnectionRef::of(connection), calls.functions, is_left};
   connection.in_use = false;
 }
 
@@ -47,21 +51,26 @@ bool zop_rests(ZOP_HANDLE handle) {
 
 void zop_end_rest(ZOP_HANDLE handle) {
   end_rest_of([=](const RestingHandle& one) {
-    return one.connection.handle == handle && one.functions == 0 && !one.is_left;
+    return one.connection.handle == handle && one.functions == 0;
   });
 }
 
 void zop_end_rest(ConnectionRef connection) {
-  end_rest_of(
-      [=](const RestingHandle& one) { return one.connection == connection && !one.is_left; });
+  end_rest_of([=](const RestingHandle& one) { return one.connection == connection; });
 }
 
 ZOP_HANDLE zop_end_longest_rest(u32 most) {
   const LockGuard guard(lock);
-  if (count <= most) return 0;
-  const ZOP_HANDLE handle = resting[0].connection.handle;
-  std::shift_left(resting, resting + count--, 1);
-  return handle;
+  // Those that late answers keep must not push out one that the program has still to close.
+  for (const bool is_closed : {true, false}) {
+    const auto is_such = [=](const RestingHandle& one) { return one.is_closed == is_closed; };
+    if (std::ranges::count_if(all_resting(), is_such) <= most) continue;
+    RestingHandle* const longest = &*std::ranges::find_if(all_resting(), is_such);
+    const ZOP_HANDLE handle = longest->connection.handle;
+    std::shift_left(longest, resting + count--, 1);
+    return handle;
+  }
+  return 0;
 }
 
 ServedCall::~ServedCall() {

@@ -1,7 +1,7 @@
 // freed_handles.h
 // The handles of connections that the library has ended. The program learns of that later or never,
 // and closes them in its turn: by then, none may be a stranger's. So such a handle rests until
-// ZopCloseU comes for it; and even longer if a call of the partner's was unanswered, as another
+// ZopCloseU comes for it; and even longer if a function has left a call unanswered, as another
 // thread may still do that, however late. Only when more than kMostResting do so is the one that
 // has rested longest given to another connection.
 #pragma once
