@@ -42,8 +42,8 @@ bool is_free(ZOP_HANDLE handle) {
 }
 
 // 0 without one.
-ZOP_HANDLE lowest_free_handle() REQUIRES(table_lock) {
-  for (ZOP_HANDLE handle = 1; handle < first_handle_of(groups_in_use); ++handle) {
+ZOP_HANDLE lowest_free_handle(ZOP_HANDLE from = 1) REQUIRES(table_lock) {
+  for (ZOP_HANDLE handle = from; handle < first_handle_of(groups_in_use); ++handle) {
     if (is_free(handle)) return handle;
   }
   return 0;
@@ -69,8 +69,8 @@ void set_defaults(ZopCntl& connection, const CodePage& own_code_page) {
   zop_use_default_statistics(connection);
 }
 
-// Handles are given in ascending order, so that a freed one rests for a while: a stale copy of it
-// is then refused instead of reaching a stranger's connection.
+// Handles are given in ascending order, and again from the first, so that a freed one rests for a
+// while: a stale copy of it is then refused instead of reaching a stranger's connection.
 ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   const LockGuard guard(table_lock);
   while (zop_end_longest_rest(kMostResting) != 0) {
@@ -93,7 +93,8 @@ ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   connection.in_use = true;
   connection.turn.give_back();
 
-  cursor = is_free(handle + 1) ? handle + 1 : lowest_free_handle();
+  cursor = lowest_free_handle(handle + 1);
+  if (cursor == 0) cursor = lowest_free_handle();
   return handle;
 }
 

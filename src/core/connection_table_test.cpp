@@ -42,9 +42,11 @@ TEST_F(ConnectionTable, HandlesAscendAndAClosedOneIsGivenLater) {
 bool goes_to_others(ZOP_HANDLE handle) {
   bool found = false;
   std::jthread([&] {
-    const Handles opened = take(60);
-    found = std::ranges::find(opened, handle) != opened.end();
-    std::ranges::for_each(opened, close);
+    for (int opens = 0; opens < 100 && !found; ++opens) {
+      const ZOP_HANDLE opened = open_new();
+      found = opened == handle;
+      close(opened);
+    }
   }).join();
   return found;
 }
