@@ -37,6 +37,7 @@ struct DeltaRegistry {
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
   bool has_strays GUARDED_BY(deltas::lock) = false;  // tables may have changed their owner
+  bool has_left GUARDED_BY(deltas::lock) = false;    // an object may be DeltaObject::is_left
 
   // What the connection's own thread alone changes, and may read without the lock.
   u64 user = tables::this_thread();  // that thread, when it last sent

@@ -125,8 +125,14 @@ OwnedTable copy_lines(const TABH* table) {
 }
 
 void look_again(DeltaRegistry& registry) {
+  for (const u32 id : registry.sent) {
+    if (const DeltaObject* object = registry.find(id)) set_calm(*object->head, kNone);
+  }
+  if (!std::exchange(registry.has_left, false)) return;
   for (const auto& [id, object] : registry.objects) {
-    if (object.sent_in != 0 || object.is_left) set_calm(*object.head, kNone);
+    if (!object.is_left) continue;
+    set_calm(*object.head, kNone);
+    registry.has_left = true;
   }
 }
 

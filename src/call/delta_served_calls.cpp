@@ -83,7 +83,7 @@ void delta_end_parameters(ZOP_HANDLE handle) {
     if (!object || object->ends_with == 0) continue;
     if (object->ends_with < connection->calls.owed) return;
     object->ends_with = 0;
-    object->is_left = true;
+    object->is_left = registry->has_left = true;
     set_calm(*object->head, kNone);
   }
 }
