@@ -271,6 +271,7 @@ u16 use_range_of_one_port() {
 
 TEST(Connect, TakesAPortOfTheRangeAgainOnceItIsClosed) {
   const TestPeer listener = TestPeer::listening();
+  const TestPeer other_listener = TestPeer::listening();
   use_range_of_one_port();
   for (int i = 0; i < 4; ++i) {
     NiHdlRec* client = nullptr;
@@ -278,6 +279,11 @@ TEST(Connect, TakesAPortOfTheRangeAgainOnceItIsClosed) {
     TestPeer server = listener.accept();
     network::HeldHandle second;
     EXPECT_EQ(connect(listener.port(), 5000, &second.rec), NIENOFREEPORT);
+    EXPECT_EQ(connect(listener.port(), 0, &second.rec, 1), NIENOFREEPORT);
+    EXPECT_EQ(connect(other_listener.port(), 5000, &second.rec), NIENOFREEPORT);
+    u16 searched = 65535;
+    NiHandle none = kNoHandle;
+    EXPECT_EQ(Ni2Listen(&searched, &none), NIENOFREEPORT);
     i % 2 == 0 ? NiICloseHandle(&client) : NiIShutdownHandle(client, SI_SHUT_SEND);
     EXPECT_TRUE(server.at_end());
     server.close();

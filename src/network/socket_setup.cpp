@@ -73,20 +73,28 @@ void allow_reuse(const NiHdlRec* rec, u8 on) {
 }
 
 // This system keeps the port of a closed connection for a minute, unless both that socket and the
-// new one allow reuse. A stream does so while it searches and when it ends, but not in between:
-// the port of an open connection stays its own.
+// new one allow reuse. A stream does so when it ends and while it takes such a port, but not in
+// between: the port of an open connection stays its own. Nor does it while it takes a fresh port:
+// the system may remember that and let in all who allow reuse, whatever the owner does since.
+i32 bind_unless_used(NiHdlRec* rec, u16* port, const u32* address) {
+  i32 code = NiIBind(rec, port, address, 0);
+  if (code != NIESERV_USED || rec->sock.type != SI_SOCK_STREAM) return code;
+  allow_reuse(rec, 1);
+  code = NiIBind(rec, port, address, 0);
+  allow_reuse(rec, 0);
+  return code;
+}
+
 i32 search_port(NiHdlRec* rec, u16* port, const u32* address) {
-  const bool is_stream = rec->sock.type == SI_SOCK_STREAM;
-  allow_reuse(rec, is_stream);
+  allow_reuse(rec, 0);
   const auto [min, max] = port_range();
   i32 candidate = next_port;
   for (i32 tries = max - min + 1; tries > 0; tries--) {
     if (candidate < min || candidate > max) candidate = max;
     u16 tried = NiHtons(static_cast<u16>(candidate--));
-    const i32 code = NiIBind(rec, &tried, address, 0);
+    const i32 code = bind_unless_used(rec, &tried, address);
     if (code == 0) {
-      if (is_stream) allow_reuse(rec, 0);
-      rec->has_range_port = is_stream;
+      rec->has_range_port = rec->sock.type == SI_SOCK_STREAM;
       next_port = candidate;
       *port = tried;
       NI_TRACE(rec, u"%s: hdl %d took service %s\n", u"NiBind", NiRecToHdl(rec),
