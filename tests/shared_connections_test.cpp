@@ -213,11 +213,12 @@ TEST_F(SharedConnection, ACloseOrCancelEndsTheWaitOfAnotherThread) {
   ends.release(std::size(kCases));
 }
 
-// Another thread has closed all connections, and spared this one as its server waits there.
+// Another thread has closed all connections, and spared this one as its server waits there: that
+// serves one more call.
 TEST_F(SharedConnection, NoLateAnswerPassesOnAnUnwantedConnection) {
   remote::Site site;
   const ZOP_HANDLE server = remote::accept(site.registration());
-  site.add_server([=] { return remote::serve(server); });
+  remote::Server& loop = site.add_server([=] { return remote::serve(server); });
   const ZOP_HANDLE client = site.open(Partner::kExclusive, "PCS=2");
   ASSERT_EQ(remote::set_exclusive(client), ZOP_OK);
   ZopCntl& waiting = *zop_get_cntl(server);
@@ -225,6 +226,8 @@ TEST_F(SharedConnection, NoLateAnswerPassesOnAnUnwantedConnection) {
   waiting.state.unwanted = true;  // as ZopCloseU(0) does, which would end the client here
   EXPECT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_FAILURE);
   EXPECT_EQ(last_error().message, "No call is being served");
+  EXPECT_EQ(remote::add(client, 1, 2), (remote::Sum{ZOP_OK, 3}));
+  EXPECT_NE(loop.await_end().rc, ZOP_OK);
   EXPECT_NE(remote::add(client, 1, 2).rc, ZOP_OK);
   ZopCloseU(client);
 }

@@ -94,14 +94,14 @@ ZOP_RC get_unit(ZOP_HANDLE handle, ITAB_H calls) {
 }  // namespace
 
 ZOP_RC ZopGetCallInfoU(ZOP_HANDLE connection, ZOP_CALL_INFO* call) {
-  const CurrentConnection current(connection);
+  const CurrentConnection current(connection, TurnFor::kLook);
   static constexpr VEM_UC kName[] = u"ZopGetCallInfo";
   ZOP_TRACE(connection, u">>>> %s [%u] ... \n", kName, connection);
   return zop_trace_return(connection, kName, get_call(connection, call), nullptr, kAskIfTraced);
 }
 
 ZOP_RC ZopGetLuwInfoU(ZOP_HANDLE connection, ITAB_H calls) {
-  const CurrentConnection current(connection);
+  const CurrentConnection current(connection, TurnFor::kLook);
   return zop_trace_return(connection, u"ZopGetLuwInfo", get_unit(connection, calls), nullptr,
                           kAskIfTraced);
 }

@@ -114,7 +114,7 @@ ZOP_HANDLE zopOrgHandle(ZOP_HANDLE handle) {
 }
 
 ZOP_RC ZopGetAttributesU(ZOP_HANDLE handle, ZOP_ATTRIBUTES* attributes) {
-  const CurrentConnection current(handle);
+  const CurrentConnection current(handle, TurnFor::kLook);
   if (attributes == nullptr) {
     zop_note_refusal(u"ZopGetAttributes: the record is missing");
     return ZOP_FAILURE;
@@ -156,7 +156,7 @@ ZOP_RC ZopAttachContextU(ZOP_HANDLE connection, ZOP_ON_HANDLE on_close, ZOP_ON_H
 }
 
 ZOP_RC ZopGetAttachedContextU(ZOP_HANDLE connection, void** context, uint32_t* inherited) {
-  const ApiEntry entry(connection, u"ZopGetAttachedContext");
+  const ApiEntry entry(connection, u"ZopGetAttachedContext", kOnlyLooks);
   if (entry.refusal) return entry.answer(entry.refusal);
   if (inherited != nullptr) *inherited = 0;
   const ZOP_RC rc = zop_get_attached_context(entry.connection, context);
@@ -204,7 +204,7 @@ ZOP_RC ZopGetCodePagesInfoU(ZOP_HANDLE connection, VEM_UC own[ZOP_CODE_PAGE_UNIT
                             VEM_UC header[ZOP_CODE_PAGE_UNITS], VEM_UC partner[ZOP_CODE_PAGE_UNITS],
                             VEM_UC* replacement, uint32_t* error_mode,
                             uint32_t* partner_char_size) {
-  const ApiEntry entry(connection, u"ZopGetCodePagesInfo");
+  const ApiEntry entry(connection, u"ZopGetCodePagesInfo", kOnlyLooks);
   if (entry.refusal) return entry.answer(entry.refusal);
   if (!own || !header || !partner || !replacement || !error_mode || !partner_char_size) {
     return entry.answer(ZOP_INVALID_PARAMETER);

@@ -31,7 +31,7 @@ void copy_parties(const ZopCntl& connection, ZOP_STATISTIC& record) {
 }  // namespace
 
 ZOP_RC ZopStatisticU(ZOP_HANDLE handle, ZOP_STATISTIC* statistic) {
-  const CurrentConnection current(handle);
+  const CurrentConnection current(handle, TurnFor::kLook);
   static constexpr VEM_UC kName[] = u"ZopStatistic";
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr) return zop_with_reason(kName, ZOP_INVALID_HANDLE);

@@ -31,21 +31,21 @@ ZOP_RC look_for_input(ZOP_HANDLE handle, const VEM_UC* api_name, TurnFor purpose
   if (connection == nullptr) {
     return answer(zop_refuse(handle, zop_get_cntl(handle) ? ZOP_NOT_OWNER : ZOP_INVALID_HANDLE));
   }
-  if (connection->state.unwanted) zop_close_unwanted(*connection);
+  if (connection->state.unwanted && current.is_outermost()) zop_close_unwanted(*connection);
   const IoCode code = listen();
   if (code == ZOPIO_NOTHING_ARRIVED) return ZOP_RETRY;
   if (code == ZOPIO_OK) return answer(ZOP_OK);
   return answer(code == ZOPIO_ERROR_DEALLOCATED ? ZOP_CLOSED : ZOP_FAILURE);
 }
 
-// False: another thread waits to end the connection, and with it this call.
+// False: another thread has ended the connection meanwhile, and with it this call.
 bool pause_unless_closed(ZOP_HANDLE handle, i64 nanoseconds) {
+  ZopCntl& connection = *zop_get_cntl(handle);
   {
-    const TransportWait pausing;
+    const TransportWait pausing(TransportWait::kReads);
     platform::sleep_us((nanoseconds + 999) / 1000);
   }
-  const ZopCntl* const connection = zop_get_cntl(handle);
-  if (connection != nullptr && !connection->turn.is_interrupted()) return true;
+  if (!connection.turn.let_end() && zop_get_cntl(handle) != nullptr) return true;
   zop_refuse(handle, ZOP_CLOSED);
   return false;
 }
@@ -76,7 +76,7 @@ ZOP_RC zop_wait_for_reply(ZOP_HANDLE handle, i64 milliseconds) {
 }
 
 ZOP_RC ZopListenU(ZOP_HANDLE connection) {
-  return look_for_input(connection, u"ZopListen", TurnFor::kLook,
+  return look_for_input(connection, u"ZopListen", TurnFor::kIfIdle,
                         [&] { return ox_zoplisten(connection); });
 }
 

@@ -66,7 +66,7 @@ void trace_client_id(ZOP_HANDLE handle, ZOP_RC rc, bool had_room, u32 copied) {
 }  // namespace
 
 ZOP_RC ZopGetTicketU(ZOP_HANDLE handle, VEM_UC* ticket) {
-  const CurrentConnection current(handle);
+  const CurrentConnection current(handle, TurnFor::kLook);
   static constexpr u32 kNormal[] = {ZOP_FAILURE, 0};
   ZOP_TRACE(handle, u"\n>>> %s [%u] ...\n", u"ZopGetTicket", handle);
   return zop_trace_return(handle, u"ZopGetTicket", hand_out_ticket(handle, ticket), kNormal,
@@ -74,7 +74,7 @@ ZOP_RC ZopGetTicketU(ZOP_HANDLE handle, VEM_UC* ticket) {
 }
 
 ZOP_RC ZopGetEnqueueKeyU(ZOP_HANDLE handle, VEM_UC* key, uint32_t units) {
-  const CurrentConnection current(handle);
+  const CurrentConnection current(handle, TurnFor::kLook);
   static constexpr VEM_UC kName[] = u"ZopGetEnqueueKey";
   const ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return zop_with_reason(kName, ZOP_INVALID_HANDLE);
@@ -98,13 +98,13 @@ ZOP_RC ZopSetEnqueueKeyU(ZOP_HANDLE handle, const VEM_UC* key) {
 }
 
 ZOP_RC ZopGetClientIdU(ZOP_HANDLE handle, void* id, uint32_t* bytes) {
-  const CurrentConnection current(handle);
+  const CurrentConnection current(handle, TurnFor::kLook);
   return zop_with_reason(u"ZopGetClientId",
                          copy_client_id(handle, &ClientId::received_plain, id, bytes));
 }
 
 ZOP_RC ZopGetClientIdExU(ZOP_HANDLE handle, void* id, uint32_t* bytes) {
-  const CurrentConnection current(handle);
+  const CurrentConnection current(handle, TurnFor::kLook);
   ZOP_TRACE(handle, u">>>> ZopGetClientIdEx [%u]\n", handle);
   const bool had_room = bytes && *bytes != 0;
   const ZOP_RC rc = copy_client_id(handle, &ClientId::received_extended, id, bytes);

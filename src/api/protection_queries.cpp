@@ -18,7 +18,7 @@ i32 as_size(u32 size) { return static_cast<i32>(std::min<u32>(size, INT32_MAX));
 // The query gets that connection, and answers 0 or 1.
 template <class Query>
 ZOP_RC ask(ZOP_HANDLE handle, const VEM_UC* api_name, bool has_places, Query query) {
-  const CurrentConnection current(handle);
+  const CurrentConnection current(handle, TurnFor::kLook);
   const auto answer = [&]() -> ZOP_RC {
     if (!zop_is_initialized()) return ZOP_NOT_INITIALIZED;
     if (!zop_owner_check(handle)) return ZOP_NOT_OWNER;

@@ -36,7 +36,7 @@ bool is_owner(const ZopThreadGlobals* thread, ZOP_HANDLE handle, const ZopCntl* 
 
 }  // namespace
 
-ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlags flags,
+ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, u32 flags,
                             bool* traced, ZopCntl** connection) {
   const ZopThreadGlobals* const thread = zop_get_globals();
   *connection = nullptr;
@@ -55,7 +55,8 @@ ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlag
 
   ZopCntl* found = zop_get_cntl(handle);
   if (!is_owner(thread, handle, found)) return zop_refuse(handle, ZOP_NOT_OWNER);
-  if (found != nullptr && found->state.unwanted) [[unlikely]]
+  const bool may_end = (flags & (kOnlyLooks | kOutermost)) == kOutermost;
+  if (found != nullptr && found->state.unwanted && may_end) [[unlikely]]
     found = zop_close_unwanted(*found);
   if (found == nullptr) return zop_refuse(handle, ZOP_INVALID_HANDLE);
   if ((flags & kRefuseBroken) != 0 && zop_has_ended(*found)) return zop_refuse(handle, ZOP_CLOSED);

@@ -17,12 +17,14 @@ enum EntryFlags : u32 {
   kAcceptBroken = 0,
   kRefuseBroken = 1,   // a connection that is broken or closed gives ZOP_CLOSED
   kTraceNameOnly = 2,  // the entry is traced without its handle
+  kOnlyLooks = 4,      // the function only reads the block, and may do so at any time
+  kOutermost = 8,      // no other function of the interface has called it
 };
 
 // Whether the calling thread may work on the connection: ZOP_OK, ZOP_NOT_INITIALIZED,
 // ZOP_NOT_OWNER, ZOP_CLOSED, ZOP_INVALID_HANDLE, or in safe mode ZOP_MEMORY_INSUFFICIENT. It traces
 // the entry, and the caller the result. *connection is null after a refusal.
-ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, EntryFlags flags,
+ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, u32 flags,
                             bool* traced, ZopCntl** connection);
 
 // Results that do not go into the error file.
@@ -30,18 +32,20 @@ inline constexpr u32 kNormalAfterReceive[] = {ZOP_CALL, ZOP_EXCEPTION, ZOP_CLOSE
 inline constexpr u32 kNormalAfterWaiting[] = {ZOP_SYSTEM_CALLED, ZOP_CLOSED, 0};
 
 class ApiEntry {
-  static constexpr TurnFor turn_for(Use use) {
+  static constexpr TurnFor turn_for(u32 flags, Use use) {
+    if ((flags & kOnlyLooks) != 0) return TurnFor::kLook;
     return use == Use::kReceiveReply || use == Use::kTakeCall ? TurnFor::kInput : TurnFor::kWork;
   }
   const CurrentConnection current_;
 
  public:
-  ApiEntry(ZOP_HANDLE connection_handle, const VEM_UC* api_name, EntryFlags flags = kAcceptBroken,
+  ApiEntry(ZOP_HANDLE connection_handle, const VEM_UC* api_name, u32 flags = kAcceptBroken,
            const u32* normal_codes = nullptr, Use use = Use::kAny)
-      : current_(connection_handle, turn_for(use)),
+      : current_(connection_handle, turn_for(flags, use)),
         handle(connection_handle),
         name(api_name),
         normal_codes_(normal_codes) {
+    if (current_.is_outermost()) flags |= kOutermost;
     refusal = zop_api_check_handle(handle, name, flags, &traced, &connection);
     if (connection == nullptr) return;
     ref = ConnectionRef::of(*connection);

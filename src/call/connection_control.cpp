@@ -1,6 +1,7 @@
 // What a program does to a connection between its calls (zop/client.h, ZopAbortU of zop/server.h).
 
 #include <cstring>
+#include <optional>
 
 #include "call/api_entry.h"
 #include "call/call_names.h"
@@ -13,6 +14,7 @@
 #include "core/freed_handles.h"
 #include "core/last_error.h"
 #include "core/thread_block.h"
+#include "core/transport_drivers.h"
 #include "platform/notices.h"
 #include "zop/client.h"
 #include "zop/server.h"
@@ -48,6 +50,23 @@ void drop_reply(ConnectionRef connection) {
   zop_clear_last_failure();
 }
 
+// What a cancel means to another thread that waits on the connection: its end, unless that one reads
+// or answers a call, which goes on then. Nothing: there is none, or the end is what the caller wants.
+std::optional<ZOP_RC> cancel_for_other(ConnectionRef ref, u32 cancel_type) {
+  ZopCntl& connection = *ref.get();
+  Turn& turn = connection.turn;
+  const bool has_other = turn.is_awaiting_input() && !turn.is_awaiting_input_here();
+  const bool ends = cancel_type == ZOP_CANCEL_CLOSE || (has_other && !turn.is_serving_in_wait());
+  if (has_other && !ends) {
+    return zop_driver(connection).cancel != nullptr ? ZOP_CANCELED : ZOP_CALL_NOT_SUPPORTED;
+  }
+  turn.change_to(ends ? TurnFor::kEnding : TurnFor::kWork);
+  const bool is_there = ref.get() != nullptr && !connection.state.closed;
+  if (is_there && !has_other) return std::nullopt;
+  if (is_there) ox_zopfree(ref.handle, kModule, __LINE__);
+  return zop_refuse(ref.handle, ZOP_CLOSED);
+}
+
 ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
   ClientId& id = connection.client_id;
   id.to_send = false;
@@ -66,6 +85,8 @@ ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
 void ZopCloseU(ZOP_HANDLE connection) {
   const CurrentConnection current(connection, TurnFor::kEnding);
   if (zop_is_trace_on(connection)) zop_trc_close(connection);
+  std::optional<SharedPatience> patience;
+  if (connection == 0) patience.emplace();
   try {
     if (connection == 0) {
       zop_for_each_idle([](const ZopCntl& each) { zop_leave_last_call(each.handle); });
@@ -93,7 +114,7 @@ void ZopAbortU(ZOP_HANDLE connection, const VEM_UC* text) {
 
 ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type) {
   const bool was_there = zop_get_cntl(connection) != nullptr;
-  const CurrentConnection current(connection, TurnFor::kEnding);
+  const CurrentConnection current(connection, TurnFor::kLook);
   const ApiEntry entry(connection, u"ZopCancel");
   // The wait of another thread may have ended, and the connection with it.
   const bool has_gone = entry.refusal == ZOP_INVALID_HANDLE && was_there;
@@ -102,6 +123,9 @@ ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type) {
   }
   if (entry.refusal) return entry.answer(entry.refusal);
   if (entry.traced) zop_trc_cancel(connection, static_cast<i32>(cancel_type));
+  if (const std::optional<ZOP_RC> rc = cancel_for_other(entry.ref, cancel_type)) {
+    return entry.answer(*rc);
+  }
   if (leaves_call_back(*entry.connection)) {
     const IncomingCall& call = entry.connection->incoming;
     zop_refuse_unknown(connection, {call.name, call.name_length});
@@ -133,7 +157,8 @@ ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection) {
 
 ZOP_RC ZopIsValidHandleU(ZOP_HANDLE connection, ZOP_ERROR_INFO_EX* error) {
   const KeptFailure kept;  // the record tells the reason, and the thread an earlier one
-  const ApiEntry entry(connection, u"ZopIsValidHandle", kRefuseBroken, kNormalAfterWaiting);
+  const ApiEntry entry(connection, u"ZopIsValidHandle", kRefuseBroken | kOnlyLooks,
+                       kNormalAfterWaiting);
   if (error != nullptr && entry.refusal == ZOP_OK) {
     *error = {};
   } else if (error != nullptr) {

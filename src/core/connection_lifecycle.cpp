@@ -187,12 +187,14 @@ void close_transport(ZopCntl& connection, Caller caller) {
   zop_stx_xml_handle_close(connection.handle);
   trace_step(connection, u"CLOSE", caller);
   connection.state.closed = true;
-  if (const auto close = zop_driver(connection).close) close(&connection.driver);
+  connection.transport_left = connection.turn.is_in_transport();
+  const auto close = zop_driver(connection).close;
+  if (close && !connection.transport_left) close(&connection.driver);
 }
 
 void release_resources(ZopCntl& connection) {
   detach_deltas(connection.handle);
-  zop_release_io_buffer(connection);
+  if (!connection.transport_left) zop_release_io_buffer(connection);
   zop_drop_output_queue(&connection);
   zop_resize(std::exchange(connection.object_call, nullptr), 0);
   zop_release(connection.scratch);
@@ -238,6 +240,7 @@ void free_connection(ZopCntl& connection, Caller caller) {
   PartnerIdentity& partner = connection.partner;  // whose hosts may be routes with passwords
   wipe_bytes(partner.host, sizeof partner.host);
   wipe_bytes(partner.tp_host, sizeof partner.tp_host);
+  zop_close_left_transport(connection);
   zop_release_block(connection);
 }
 
@@ -250,19 +253,41 @@ void close_one(ZOP_HANDLE handle, Caller caller) {
   if (ref.get() && connection->free_behind_handler) free_connection(*connection, caller);
 }
 
+// Whether a signal's handler asks, which has struck amid a wait of its thread, and no caller would
+// lose an answer if that ended.
+bool waits_here_for_nobody(const ZopCntl& connection) {
+  return connection.turn.is_awaiting_input_here() && connection.calls.owed == 0;
+}
+
+// After a longjmp out of them.
+void forget_left_waits(ZopThreadGlobals& thread) {
+  thread.transport_waits = 0;
+  zop_for_each_block([&](ZopCntl& connection) {
+    if (!connection.turn.is_awaiting_input_here()) return;
+    connection.turn.take(TurnFor::kLook);
+    if (connection.turn.forget_left_wait()) {
+      zop_close_left_transport(connection);
+    } else {
+      ++thread.transport_waits;
+    }
+    connection.turn.give_back();
+  });
+}
+
 // Whether nobody misses a connection whose turn this thread has. Another thread may be in the
 // program's code for it, or has yet to ask why it has ended.
 bool is_idle(const ZopCntl& connection) {
   if (connection.owner == ThrGetCurrentId() || ThrGetOsId(connection.owner) == 0) return true;
   const OpenCalls& calls = connection.calls;
-  return calls.functions == 0 && !calls.receiving && !calls.composing &&
+  return calls.functions == 0 && connection.type != kTypePlayback && !calls.receiving && !calls.composing &&
          connection.handler_thread == nullptr && !connection.state.closed;
 }
 
 // Whatever fails here, the connection is ended next.
 void abort_transport(ZopCntl& connection, Caller caller) {
+  if (connection.state.closed || connection.turn.is_in_transport()) return;
   const ConnectionRef ref = ConnectionRef::of(connection);
-  if (connection.state.writing && !connection.state.closed) ox_zopflush(ref.handle);
+  if (connection.state.writing) ox_zopflush(ref.handle);
   if (!ref.get()) return;
   connection.state.writing = false;
   trace_step(connection, u"ABORT", caller);
@@ -355,8 +380,12 @@ void zop_for_each_idle(const std::function<void(ZopCntl&)>& end) {
   const ThrId thread = ThrGetCurrentId();
   zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
     if (connection_table::owner_check && connection.owner != thread) return;
-    const HeldTurn turn(handle, TurnFor::kLook);
-    if (turn.is_refused() || !is_idle(connection)) {
+    const CurrentConnection current(handle, TurnFor::kIfIdle);
+    // Or a signal has struck amid this thread's own wait, which ends unless that is for a caller.
+    const HeldTurn turn(handle, !current.is_refused() || waits_here_for_nobody(connection)
+                                    ? TurnFor::kEnding
+                                    : TurnFor::kNothing);
+    if (!connection.turn.is_mine() || !is_idle(connection)) {
       connection.state.unwanted = true;
     } else if (connection.in_use && zop_may_use(connection, thread)) {
       end(connection);
@@ -365,15 +394,24 @@ void zop_for_each_idle(const std::function<void(ZopCntl&)>& end) {
 }
 
 ZopCntl* zop_close_unwanted(ZopCntl& connection) {
-  if (connection.turn.is_awaiting_input()) return &connection;
+  const bool is_needed = connection.calls.owed != 0 || connection.type == kTypePlayback;
+  if (is_needed || connection.turn.is_awaiting_input()) return &connection;
   const ConnectionRef ref = ConnectionRef::of(connection);
   ox_zopclose(ref.handle, kTraceModule, __LINE__);
   return ref.get();
 }
 
+void zop_close_left_transport(ZopCntl& connection) {
+  if (!connection.transport_left || connection.turn.is_in_transport()) return;
+  connection.transport_left = false;
+  zop_release_io_buffer(connection);
+  if (const auto close = zop_driver(connection).close) close(&connection.driver);
+}
+
 void zop_free_failed_open() {
   ZopThreadGlobals* thread = zop_get_globals();
   if (!thread) return;
+  if (thread->transport_waits != 0) forget_left_waits(*thread);
   const ConnectionRef failed = std::exchange(thread->failed_open, {});
   free_if_there(failed, {kTraceModule, __LINE__});
   zop_end_rest(failed);
@@ -384,7 +422,7 @@ void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   const ThrId thread = ThrGetCurrentId();
   zop_for_each_connection([&](ZOP_HANDLE each, ZopCntl& connection) {
     if (connection.owner != thread || connection.state.accepted) return;
-    const HeldTurn turn(each, TurnFor::kLook);
+    const HeldTurn turn(each, TurnFor::kIfIdle);
     if (!turn.is_refused()) close_one(each, {module, line});
   });
 }
@@ -439,7 +477,9 @@ IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode) {
   const ConnectionRef ref = ConnectionRef::of(*connection);
   if (zop_awaits_reply(*connection)) {
     if (connection->role == kRoleClient) {
-      if (const IoCode code = break_off_call(*connection, mode == kCancelSoft)) return code;
+      const IoCode code = break_off_call(*connection, mode == kCancelSoft);
+      const bool ends_anyway = code == ZOPIO_REPLY_ARRIVED && mode == kCancelAndClose;
+      if (code != ZOPIO_OK && !ends_anyway) return code;
     } else if (mode != kCancelAndClose) {
       return ZOPIO_NOT_SUPPORTED;
     }

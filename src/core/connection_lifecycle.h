@@ -21,6 +21,10 @@ ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value);
 // Frees the block of the calling thread's last failed open or accept, if it is still there.
 void zop_free_failed_open();
 
+// The transport of a connection that has ended while another thread, or a signal's handler of the
+// own one, was still in it: closes it unless that is still so.
+void zop_close_left_transport(ZopCntl& connection);
+
 // Handle 0: the calling thread's client connections. An unusable handle is ignored.
 void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 i32 zop_close_nonzero(ZOP_HANDLE handle);  // 0
@@ -28,8 +32,8 @@ i32 zop_close_nonzero(ZOP_HANDLE handle);  // 0
 // For handle 0: visits the connections of all threads, or with ZOP_OWNER_CHECK the own ones. Those
 // on which another thread is in a function, a handler, a callback or a wait are marked as unwanted.
 void zop_for_each_idle(const std::function<void(ZopCntl&)>& end);
-// Who begins to work on an unwanted one ends it, unless another thread still waits there. Null when
-// that has freed it.
+// Who begins to work on an unwanted one ends it, but for another thread's wait, and for a call that
+// is served on it. Null when that has freed it.
 ZopCntl* zop_close_unwanted(ZopCntl& connection);
 
 // Also closes the calling thread's trace files. Handle 0: as zop_for_each_idle.
@@ -45,8 +49,8 @@ enum CancelMode : u32 { kCancelHard = 0, kCancelSoft = 1, kCancelAndClose = 2 };
 
 // Breaks off the running call, if there is one. ZOPIO_ERROR_DEALLOCATED when that has ended the
 // connection and ZOPIO_ERROR_INTERNAL when the driver failed: in both cases it is freed.
-// ZOPIO_REPLY_ARRIVED when the reply was quicker and must be read first. ZOPIO_NOT_SUPPORTED, also
-// for a server's calls back: its caller would lose more than that.
+// ZOPIO_REPLY_ARRIVED when the reply was quicker, and must be read first unless the connection ends
+// anyway. ZOPIO_NOT_SUPPORTED, also for a server's calls back: its caller would lose more than that.
 IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode);
 
 // A request that only the driver understands; the output is zeroed first. The driver's answer, 0

@@ -23,7 +23,7 @@ bool is_open_client(const ZopCntl& connection) {
 
 bool free_if_broken(ZOP_HANDLE handle, const ZopCntl& connection) {
   if (!connection.state.broken) return false;
-  const HeldTurn turn(handle, TurnFor::kLook);  // a thread that is at work on it frees it itself
+  const HeldTurn turn(handle, TurnFor::kIfIdle);  // a thread that is at work on it frees it itself
   if (turn.is_taken_here()) ox_zopfree(handle, kTraceModule, __LINE__);
   return true;
 }

@@ -38,7 +38,8 @@ constexpr ZOP_HANDLE first_handle_of(u32 group) { return group << kSlotBits | 1;
 
 bool is_free(ZOP_HANDLE handle) {
   const ZopCntl* block = zop_get_cntl_any(handle);
-  return block && !block->in_use && block->turn.is_free() && !zop_rests(handle);
+  return block && !block->in_use && !block->transport_left && block->turn.is_free() &&
+         !zop_rests(handle);
 }
 
 // 0 without one.
@@ -123,7 +124,7 @@ bool has_attachment(const AttachedContext& attached) {
 
 void HeldTurn::wait(ZopCntl& connection, TurnFor purpose) {
   if (owner_check && connection.owner != ThrGetCurrentId()) return;
-  is_refused_ = purpose == TurnFor::kLook;
+  is_refused_ = purpose == TurnFor::kIfIdle;
   if (is_refused_) return;
   connection.turn.take(purpose);
   connection_ = &connection;

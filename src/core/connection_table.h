@@ -83,7 +83,7 @@ class HeldTurn {
   HeldTurn(const HeldTurn&) = delete;
   HeldTurn& operator=(const HeldTurn&) = delete;
 
-  // With TurnFor::kLook: another thread is at work on it, or waits.
+  // With TurnFor::kIfIdle: another thread is at work on it, or somebody waits.
   bool is_refused() const { return is_refused_; }
   // Not if this thread has had the turn before.
   bool is_taken_here() const { return connection_ != nullptr; }
@@ -91,7 +91,7 @@ class HeldTurn {
  private:
   void take(ZopCntl& connection, TurnFor purpose) {
     if (connection.turn.is_mine()) {
-      if (purpose == TurnFor::kEnding) connection.turn.end_wait_of_others();
+      if (purpose == TurnFor::kEnding) connection.turn.change_to(purpose);
     } else if (connection.turn.take_at_once(purpose)) [[likely]] {
       connection_ = &connection;
     } else {
@@ -174,6 +174,7 @@ class CurrentConnection {
   CurrentConnection& operator=(const CurrentConnection&) = delete;
 
   bool is_refused() const { return turn_.is_refused(); }  // as HeldTurn
+  bool is_outermost() const { return turn_.is_taken_here(); }
 
  private:
   ConnectionRef earlier_ = {};
@@ -210,6 +211,17 @@ u32 zop_handle_table_save(ZopHandleTableState* state);
 u32 zop_handle_table_restore(const ZopHandleTableState* state);
 
 // ---- Walks: without a lock, and with the groups that are added meanwhile ------------------------
+// All blocks, in use or not.
+template <class Visit>
+void zop_for_each_block(Visit visit) {
+  using namespace connection_table;
+  for (const std::atomic<ZopCntl*>& group : groups) {
+    ZopCntl* const blocks = group.load(std::memory_order_acquire);
+    if (!blocks) break;
+    for (u32 index = 0; index < kSlots; ++index) visit(blocks[index]);
+  }
+}
+
 // Calls visit(handle, block) for each block in use until it answers true; then that handle, else 0.
 // Of a block that may be another thread's, only the SharedValue fields can be looked at.
 template <class Visit>

@@ -295,6 +295,7 @@ struct OpenCalls {
   // Both are set back without the turn, when a function has returned.
   SharedValue<u32> functions;  // installed ones at work on them, inside one another
   SharedValue<u32> served;     // by the innermost function: so many were owed when it began
+  bool answer_leaves;  // its end may still be held back by the transport
   bool judging;
   bool receiving;
   bool composing;
@@ -332,6 +333,7 @@ struct ZopCntl : ToldOptions {
   ConnectionType type;
   ConnectionType driver_id;
   ZopDriverBlock driver;
+  bool transport_left;  // for the thread that is still in it to close, behind the connection's end
   ConversationId conversation_id;
   u32 group_key;
   VEM_UC role;

@@ -1,11 +1,16 @@
 #include "core/dialogue.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "core/connection_table.h"
 #include "core/container_reader.h"
 #include "core/last_error.h"
 #include "core/thread_block.h"
 
 namespace {
+
+constexpr i32 kLeastPatienceMs = 100;
 
 constexpr const VEM_UC* kAllowed = nullptr;
 constexpr VEM_UC kOutstanding[] = u"The reply to an earlier call must be received first";
@@ -38,6 +43,11 @@ constexpr const VEM_UC* kReasons[][kUses] = {
     /* kEnded */        {},
 };
 // clang-format on
+static_assert(std::size(kReasons) == kDialogues);
+
+const VEM_UC* reason_against(Use use, Dialogue now) {
+  return kReasons[static_cast<u8>(now)][static_cast<u8>(use)];
+}
 
 bool is_partners_innermost(const ZopCntl& connection) {
   const OpenCalls& calls = connection.calls;
@@ -86,7 +96,7 @@ Dialogue zop_dialogue(const ZopCntl& connection) {
 
 ZOP_RC zop_allow(ZopCntl& connection, Use use) {
   const Dialogue now = zop_dialogue(connection);
-  const VEM_UC* reason = kReasons[static_cast<u8>(now)][static_cast<u8>(use)];
+  const VEM_UC* reason = reason_against(use, now);
   if (const IoCode failure = look_ahead(connection, now, use, &reason)) {
     const bool has_gone = failure == ZOPIO_ERROR_DEALLOCATED || failure == ZOPIO_ERROR_CANCELLED;
     return has_gone ? ZOP_CLOSED : ZOP_FAILURE;
@@ -105,8 +115,7 @@ bool zop_awaits_input(const ZopCntl& connection) {
   if (zop_has_ended(connection)) {  // which a server hears, and a client in a call
     return connection.role == kRoleServer || connection.calls.awaited != 0;
   }
-  const Dialogue now = zop_dialogue(connection);
-  return now == Dialogue::kAwaitsReply || now == Dialogue::kAwaitsCall;
+  return reason_against(Use::kTakeCall, zop_dialogue(connection)) == kAllowed;
 }
 
 bool zop_owes_answer(const ZopCntl& connection) {
@@ -114,14 +123,41 @@ bool zop_owes_answer(const ZopCntl& connection) {
          !connection.state.closed && !zop_has_name(connection) && is_partners_innermost(connection);
 }
 
-TransportWait::TransportWait(Turn::Interrupt interrupt, i32 argument) {
-  const ZopThreadGlobals* const thread = thread_block::current;
+TransportWait::TransportWait(Direction direction, const WaitKind* kind, i32 argument) {
+  ZopThreadGlobals* const thread = thread_block::current;
   ZopCntl* const connection = thread != nullptr ? thread->current.get() : nullptr;
-  if (connection == nullptr || !connection->turn.is_mine() || is_partners_innermost(*connection)) {
-    return;
+  if (connection == nullptr || !connection->turn.is_mine()) return;
+  Turn& turn = connection->turn;
+  if (turn.is_for_ending()) {
+    patience_.emplace(thread->patience_ms != 0 ? thread->patience_ms : kPatienceMs);
   }
+  if (turn.is_awaiting_input() && !turn.is_awaiting_input_here()) return;  // one at a time
+  const bool serves = is_partners_innermost(*connection);
+  OpenCalls& calls = connection->calls;
+  if (direction == kReads && !serves) calls.answer_leaves = false;
+  const bool answers = serves ? connection->state.writing : calls.answer_leaves;
   connection_ = connection;
-  connection->turn.begin_wait(interrupt, argument);
+  ++thread->transport_waits;
+  outer_ = turn.begin_wait({kind, argument, serves, answers});
+}
+
+TransportWait::~TransportWait() {
+  ZopThreadGlobals* const thread = thread_block::current;
+  if (connection_ != nullptr) {
+    connection_->turn.end_wait(outer_);
+    --thread->transport_waits;
+  }
+  if (patience_ && thread->patience_ms != 0) {
+    thread->patience_ms = std::max(patience_->remaining_ms(), kLeastPatienceMs);
+  }
+}
+
+SharedPatience::SharedPatience() {
+  if (ZopThreadGlobals* const thread = zop_get_globals()) thread->patience_ms = kPatienceMs;
+}
+
+SharedPatience::~SharedPatience() {
+  if (ZopThreadGlobals* const thread = thread_block::current) thread->patience_ms = 0;
 }
 
 void zop_note_call(ZopCntl& connection) {
@@ -150,6 +186,7 @@ void zop_note_answer(ZOP_HANDLE handle) {
   if (connection == nullptr || connection->calls.owed == 0) return;
   zop_note_values_read(*connection);
   --connection->calls.owed;
+  connection->calls.answer_leaves = true;
 }
 
 void zop_await_confirmation(ZOP_HANDLE handle, bool awaited) {

@@ -4,6 +4,7 @@
 // may do. Anything else is refused before a byte is written or taken, so that the call goes on.
 #pragma once
 
+#include <optional>
 #include <utility>
 
 #include "core/connection_table.h"
@@ -27,6 +28,7 @@ enum class Dialogue : u8 {
   kComposes,      // ... that is being written, or the program has begun a method call
   kEnded,         // everything is allowed, and fails as the transport says
 };
+constexpr u32 kDialogues = static_cast<u32>(Dialogue::kEnded) + 1;
 Dialogue zop_dialogue(const ZopCntl& connection);
 
 enum class Use : u8 {
@@ -80,20 +82,36 @@ class AmidMessage {
   bool before_ = false;
 };
 
-// While it lives, the thread waits in the transport of its current connection, whose turn it gives
-// back, unless it serves a partner's call there: the next thread could only give that up. For the
-// arguments see Turn::begin_wait.
+// While it lives, the thread waits in the transport of its current connection, on which others have
+// their turns as turn.h says. One without a kind is short, and no operation of the transport.
 class TransportWait {
  public:
-  explicit TransportWait(Turn::Interrupt interrupt = nullptr, i32 argument = 0);
-  ~TransportWait() {
-    if (connection_ != nullptr) connection_->turn.end_wait();
-  }
+  enum Direction : bool { kReads, kWrites };
+
+  explicit TransportWait(Direction direction, const WaitKind* kind = nullptr, i32 argument = 0);
+  ~TransportWait();
   TransportWait(const TransportWait&) = delete;
   TransportWait& operator=(const TransportWait&) = delete;
 
+  // This thread ends the connection, and looks each kSliceMs whether it has lost patience.
+  static constexpr i32 kSliceMs = 50;
+  bool is_patient() const { return !patience_; }
+  bool has_lost_patience(i64 mark) { return patience_->is_over(mark); }
+
  private:
   ZopCntl* connection_ = nullptr;
+  Wait outer_;
+  std::optional<Patience> patience_;
+};
+
+// While it lives, this thread ends many connections: their silent partners share its patience, of
+// which a little is left for each.
+class SharedPatience {
+ public:
+  SharedPatience();
+  ~SharedPatience();
+  SharedPatience(const SharedPatience&) = delete;
+  SharedPatience& operator=(const SharedPatience&) = delete;
 };
 
 // ---- What has happened --------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "core/connection_lifecycle.h"
 #include "core/connection_table.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"
@@ -23,7 +24,9 @@ DriverOutcome zop_call_driver(ZopCntl& connection, Operation operation) {
   LastError& last = zop_get_globals()->last;
   const LastError earlier = last;
   last.io_error = ZOPIO_OK;
-  const i32 answer = operation(zop_driver(connection), &connection.driver);
+  i32 answer = operation(zop_driver(connection), &connection.driver);
+  if (connection.turn.let_end()) answer = 1, last.io_error = ZOPIO_OK;  // it is no failure of its own
+  if (connection.transport_left) [[unlikely]] zop_close_left_transport(connection);
   const IoCode recorded = last.io_error;
   if (answer == 0 || recorded == ZOPIO_OK) last = earlier;
   ZopCntl* still = ref.get();

@@ -23,7 +23,7 @@ void print(VEM_UC (&field)[N], Format<A...> format, A... arguments) {
 class Failure : public LastError {
  public:
   Failure(ZopThreadGlobals& thread, LastErrorMode mode)
-      : LastError(thread.last), mode_(mode), turn_(failed.handle, TurnFor::kLook) {
+      : LastError(thread.last), mode_(mode), turn_(failed.handle, TurnFor::kIfIdle) {
     set_text(message_, text_of(thread.message));
     if (mode != kClearLastError) return;
     thread.last = {};

@@ -80,6 +80,8 @@ struct ZopThreadGlobals {
   ExceptionInfo exception_info;
   VEM_UC error_key[128];  // handed out to the program
   void (*put_error_hook)();
+  u32 transport_waits;  // inside one another; one that a longjmp has left still counts
+  i32 patience_ms;      // what SharedPatience has left; 0: there is none
 
   // The field whose conversion failed.
   VEM_UC field_name[132];

@@ -3,23 +3,59 @@
 // from its first look at the block until its function of the interface returns. What is nested in
 // that keeps the turn. Others have theirs meanwhile
 //   - while code of the program runs: a function, a handler or a callback (OthersTurn);
-//   - while the thread waits in the transport, unless it serves a partner's call (TransportWait).
-//     The input is still its own. So whoever would read too waits for the end of that, and whoever
-//     ends the connection ends it first. All else is decided by the state of the connection.
-// So the longest function of a program doesn't hold up a close, nor a silent partner; but a caller
-// does that sends its values slowly, or doesn't read its answer.
+//   - while the thread waits in the transport (TransportWait in dialogue.h). Whom it admits then,
+//     TurnFor says. What its own thread does there, in a signal's handler or a channel, is admitted.
+// So whoever ends a connection, or asks about it, waits for the leisure of no program or partner.
 //
 // Connections are addressed by their handles: see HeldTurn in connection_table.h.
 #pragma once
 
+#include <utility>
+
+#include "platform/clocks.h"
 #include "platform/lock.h"
 
 enum class TurnFor : u8 {
   kNothing,  // the function works on another connection, or only names this one
-  kWork,
-  kInput,   // may read: also waits until no other thread waits in the transport
-  kEnding,  // ends that wait, and with it maybe the connection
-  kLook,    // never waits: gets the turn only if nobody has it or waits in the transport
+  kLook,     // only reads the block: also during any wait
+  kWork,     // also during a wait, unless that thread reads or answers a partner's call
+  kInput,    // may read: waits for the end of any wait
+  kEnding,   // breaks any wait off, and with it maybe the connection. It has the next turn
+  kIfIdle,   // never waits: gets the turn only if nobody has it or waits in the transport
+};
+
+// How long a partner may be silent when somebody wants to end the connection: an end that waits for
+// that returns within three seconds.
+constexpr i32 kPatienceMs = 2800;
+
+class Patience {
+ public:
+  explicit Patience(i32 ms) : silence_(ms) {}
+  // Anew for each mark of what has moved.
+  bool is_over(i64 mark) {
+    if (std::exchange(mark_, mark) != mark) silence_ = silence_.timeout_ms();
+    return silence_.remaining_ms() == 0;
+  }
+  i32 remaining_ms() const { return silence_.remaining_ms(); }
+
+ private:
+  platform::Deadline silence_;
+  i64 mark_ = -1;
+};
+
+// What others can do about a wait in the transport.
+struct WaitKind {
+  void (*break_off)(i32 argument);    // from any thread
+  i64 (*count_unsent)(i32 argument);  // bytes that the partner has yet to take; may be null
+};
+
+struct Wait {
+  const WaitKind* kind;  // null: a short one outside the transport
+  i32 argument;
+  bool serves;          // reads or answers a partner's call
+  bool answers;         // an answer is leaving, and may go on as long as the partner takes it
+  void* thread;         // the rest is filled in by begin_wait
+  const void* frame;    // of the function that waits
 };
 
 // Lies in the control block. It is no part of the connection's state: whoever waits for it still
@@ -33,34 +69,61 @@ class Turn {
   bool is_mine() const { return platform::lock_is_own(&work_); }
   bool take_at_once(TurnFor purpose) UNCHECKED_LOCKING {
     if (!platform::lock_try_enter(&work_)) return false;
-    if (purpose == TurnFor::kWork || !is_awaiting_input_) return true;
-    platform::lock_leave(&work_);
-    return false;
+    if (purpose == TurnFor::kEnding) {
+      begin_ending();
+    } else if ((waiter_ != nullptr || ender_ != nullptr) && !admits(purpose)) {
+      platform::lock_leave(&work_);
+      return false;
+    }
+    return true;
   }
-  void take(TurnFor purpose);  // not kLook
-  void end_wait_of_others();   // keeps the turn
-  void give_back() UNCHECKED_LOCKING { platform::lock_leave(&work_); }
+  void take(TurnFor purpose);  // not kIfIdle
+  void give_back() UNCHECKED_LOCKING {
+    if (is_for_ending()) [[unlikely]]
+      return stop_ending();
+    platform::lock_leave(&work_);
+  }
 
-  // Between them, nobody but this thread reads. interrupt(argument) ends the wait from any thread;
-  // null: it is short.
-  using Interrupt = void (*)(i32 argument);
-  void begin_wait(Interrupt interrupt, i32 argument);
-  void end_wait();
-  // Whether somebody has come to end the connection during the last wait, and now waits for that.
-  bool is_interrupted() const { return is_interrupted_; }
-  bool is_awaiting_input() const { return is_awaiting_input_; }
+  void change_to(TurnFor purpose);  // for who has it. Others may have theirs before he has it again
+  bool is_for_ending() const { return ender_ == platform::thread_mark(); }
+  // Behind a wait: lets whoever has broken it off end the connection. Whether there was somebody.
+  bool let_end();
+
+  // ---- Waits in the transport ------------------------------------------------------------------
+  // Between the two, others have their turns. Answers the outer wait, amid which a signal has
+  // struck, or one of zeros.
+  Wait begin_wait(Wait wait);
+  void end_wait(const Wait& outer);
+
+  bool is_awaiting_input() const { return waiter_ != nullptr; }
+  bool is_awaiting_input_here() const { return waiter_ == platform::thread_mark(); }
+  bool is_serving_in_wait() const { return wait_.serves; }
+  // Whether the transport is still in use below: by a thread that has not left it in time, or by
+  // this one, amid whose wait a signal has struck. That wait is broken off then.
+  bool is_in_transport();
+  // Whether this thread has left its wait by longjmp, and has forgotten it now.
+  bool forget_left_wait();
 
   // Whether the block may be given to a new connection of this thread's.
   bool is_free() const {
-    return (is_mine() || platform::lock_is_open(&work_)) && !is_awaiting_input_ && awaited_ == 0;
+    return (is_mine() || platform::lock_is_open(&work_)) && waiter_ == nullptr && awaited_ == 0;
   }
 
  private:
+  bool admits(TurnFor purpose);
+  void begin_ending();
+  void await_change();
+  void note_change();
+  void break_off();
+  void stop_ending();
+
   platform::Lock work_ = {};
-  platform::Lock input_ = {};                    // held by who waits in the transport
-  std::atomic<bool> is_awaiting_input_ = false;  // that there is one; changes under work_
-  std::atomic<u32> awaited_ = 0;                 // the turn itself, by so many threads
-  bool is_interrupted_ = false;
-  Interrupt interrupt_ = nullptr;
-  i32 argument_ = 0;
+  // The thread that waits in the transport, and the one that ends the connection or waits for his
+  // turn to do so. Both change under work_.
+  std::atomic<void*> waiter_ = nullptr;
+  std::atomic<void*> ender_ = nullptr;
+  std::atomic<u32> awaited_ = 0;  // the turn itself, by so many threads
+  std::atomic<u32> changes_ = 0;  // of the two threads, for those who wait for one
+  bool is_broken_off_ = false;    // the last wait, by ender_, who has not had his turn yet
+  Wait wait_ = {};
 };

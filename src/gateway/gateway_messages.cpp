@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "core/dialogue.h"
 #include "gateway/conversation_steps.h"
@@ -54,15 +55,38 @@ void trace_request(const CpicConv* conv, u8* header, const u8* extension, u8 ver
 
 void break_off(i32 hdl) { NiShutdownHandle(hdl, SI_SHUT_BOTH); }
 
+constexpr WaitKind kGatewayWait = {break_off, NiUnsent};
+
+i32 lose_patience(NiHandle hdl) {
+  break_off(hdl);
+  return NIECONN_BROKEN;
+}
+
 i32 read_from(NiHandle hdl, u8* buffer, i32 room, i32 timeout, i32* length) {
   if (timeout == 0) return NiRead(hdl, buffer, room, timeout, length);
-  const TransportWait waiting(break_off, hdl);
-  return NiRead(hdl, buffer, room, timeout, length);
+  TransportWait waiting(TransportWait::kReads, &kGatewayWait, hdl);
+  if (waiting.is_patient()) return NiRead(hdl, buffer, room, timeout, length);
+  for (;;) {
+    i32 more = 0;
+    const i32 code =
+        NiRead(hdl, buffer + *length, room - *length, TransportWait::kSliceMs, &more);
+    *length += more;
+    if (code != NIETIMEOUT) return code;
+    if (waiting.has_lost_patience(*length)) return lose_patience(hdl);
+  }
 }
 
 i32 write_to(NiHandle hdl, const u8* message, i32 length) {
-  const TransportWait waiting(break_off, hdl);
-  return NiWrite(hdl, message, length, -1, nullptr);
+  TransportWait waiting(TransportWait::kWrites, &kGatewayWait, hdl);
+  if (waiting.is_patient()) return NiWrite(hdl, message, length, -1, nullptr);
+  for (;;) {
+    i32 written = 0;
+    const i32 code = NiWrite(hdl, message, length, TransportWait::kSliceMs, &written);
+    message += written;
+    length -= written;
+    if (code != NIETIMEOUT) return code;
+    if (waiting.has_lost_patience(i64{length} << 32 | NiUnsent(hdl))) return lose_patience(hdl);
+  }
 }
 
 bool is_gateway_ping(const u8* message, i32 length, i32 header_length) {

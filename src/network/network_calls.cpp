@@ -142,6 +142,13 @@ i32 NiGetRawSocket(NiHandle hdl, i32* socket) {
   return 0;
 }
 
+i64 NiUnsent(NiHandle hdl) {
+  const network::HandleInUse use(u"NiUnsent", hdl);
+  i32 bytes = 0;
+  if (use.rec != nullptr) platform::socket_unsent(use.rec->sock.socket, &bytes);
+  return bytes;
+}
+
 // ---- Hosts and services ----------------------------------------------------------------------
 
 i32 NiIHostToAddr(const VEM_UC* host, u32* address) {

@@ -27,6 +27,10 @@ void NiWait(i32 milliseconds);
 // The handle's socket, after a pending connect has finished. It stays the handle's.
 i32 NiGetRawSocket(NiHandle hdl, i32* socket);
 
+// Bytes that have been written to the handle's socket and that the partner has yet to take; 0 also
+// where that can't be told.
+i64 NiUnsent(NiHandle hdl);
+
 // ---- Hosts and services ----------------------------------------------------------------------
 i32 NiMyHostName(VEM_UC* buffer, i32 length);
 i32 NiMyHostAddr(u32* address);                      // where that name led when the layer started

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <ifaddrs.h>
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -212,6 +213,8 @@ i32 socket_set_blocking(i32 socket, bool blocking) {
   int non_blocking = blocking ? 0 : 1;
   return result_of(ioctl(socket, FIONBIO, &non_blocking));
 }
+
+i32 socket_unsent(i32 socket, i32* bytes) { return result_of(ioctl(socket, SIOCOUTQ, bytes)); }
 
 i32 socket_inherited(i32 socket, bool* inherited) {
   const int flags = fcntl(socket, F_GETFD);

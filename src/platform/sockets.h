@@ -81,6 +81,7 @@ i32 socket_send(i32 socket, const void* first, u32 first_length, const void* sec
                 u32 second_length, u32 flags, i32* sent);
 // 0 with *received 0: the partner has closed the connection.
 i32 socket_receive(i32 socket, void* buffer, u32 length, u32 flags, i32* received);
+i32 socket_unsent(i32 socket, i32* bytes);  // which the partner has yet to take
 
 // One datagram. A null target sends to the connected partner. WSAEMSGSIZE from the second: the
 // datagram was longer than the buffer, which holds its beginning.

@@ -1,5 +1,5 @@
 // threads.h
-// No program's call leads here yet, except to thread_number and is_main_thread.
+// No program's call leads here yet, except to the first three.
 // Threads of the operating system. Their lock is in lock.h.
 #pragma once
 
@@ -13,6 +13,10 @@ namespace platform {
 // The system's number of the calling thread; fits 32 bits and is reused after its end.
 u32 thread_number();
 bool is_main_thread();  // in the child of a fork, that is the thread which forked
+
+// Whether the calling thread has certainly left the function of its own that had this frame, as by
+// longjmp. A signal's handler has not left what it has struck.
+bool has_left_frame(const void* frame);
 
 // A thread that others can wait for. The record belongs to the thread itself and to all who hold
 // it. The thread has ended when its routine is over and the library has had its notice of that.

@@ -136,12 +136,15 @@ void break_off(i32 handle) {
   }
 }
 
+constexpr WaitKind kChannelWait = {break_off};
+
 struct NoWait {
   explicit NoWait(const ZopDriverBlock&) {}
 };
+template <TransportWait::Direction kDirection>
 struct PartnerWait : TransportWait {
   explicit PartnerWait(const ZopDriverBlock& block)
-      : TransportWait(break_off, static_cast<i32>(block.own_handle)) {}
+      : TransportWait(kDirection, &kChannelWait, static_cast<i32>(block.own_handle)) {}
 };
 
 // 1 after the close, which may also come in the middle of the operation.
@@ -179,7 +182,7 @@ i32 accept_channel(ZopDriverBlock* block, void* argument, u32 length) {
 
 i32 read_channel(ZopDriverBlock* block, u8* buffer, u32 room, u32* received) {
   u32 length = *received = 0;  // nothing counts of a read that throws
-  const i32 result = forward<&IVEMzopChannel::Read, PartnerWait>(block, buffer, room, &length);
+  const i32 result = forward<&IVEMzopChannel::Read, PartnerWait<TransportWait::kReads>>(block, buffer, room, &length);
   *received = length;
   return result;
 }
@@ -229,7 +232,7 @@ constinit const ZopDriver zop_com_ops = {
     .open = [](ZopCntl*, ZopOpenInfo*, ZopDriverBlock*,
                ZopOpenOptions*) { return refuse(kOpenAsked); },
     .accept = accept_channel,
-    .write = forward<&IVEMzopChannel::Write, PartnerWait>,
+    .write = forward<&IVEMzopChannel::Write, PartnerWait<TransportWait::kWrites>>,
     .read = read_channel,
     .flush_write = forward<&IVEMzopChannel::FlushWrite>,
     .flush_read = forward<&IVEMzopChannel::FlushRead>,
