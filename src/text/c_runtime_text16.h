@@ -20,6 +20,8 @@ std::FILE* open_foundU(const VEM_UC* path, platform::FoundFile kind);
 // What a file of settings holds (platform::settled_copy). One that the program has not named is a
 // FoundFile::kSettings.
 std::FILE* open_settingsU(const VEM_UC* path, bool is_named);
+// How to make the file of a stranger count: "ZOP_INI may name it", but not where that is ignored.
+const VEM_UC* advice_on_strangers_file(const VEM_UC* usual_advice);
 std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream);
 
 // A file descriptor, or -1. The flags are platform::OpenFlag; permissions count with OPEN_CREATE.
