@@ -170,12 +170,12 @@ bool open_file(IniLines& lines, const VEM_UC* configured) {
 }
 
 bool refuse_file(const VEM_UC* configured) {
-  if (!configured && why_no_settings(errno) == NoSettings::kOfAStranger) {
-    return fail_with(u"Open file '%s' failed: 'It belongs to another user; %s'", kFileName,
-                     advice_on_strangers_file(u"ZOP_INI may name it"));
-  }
-  return fail_with(u"Open file '%s' failed: '%s'", configured ? configured : kFileName,
-                   strerrorU(errno));
+  const int error = errno;
+  if (configured) return fail_with(u"Open file '%s' failed: '%s'", configured, strerrorU(error));
+  const bool is_strangers = why_no_settings(error) == NoSettings::kOfAStranger;
+  return fail_with(u"Open file '%s' failed: '%s%s'", kFileName,
+                   is_strangers ? u"It belongs to another user" : strerrorU(error),
+                   advice_on_settings(error, u"; ZOP_INI may name it"));
 }
 
 bool read_section(Section& section, VEMIsHandle* log) {

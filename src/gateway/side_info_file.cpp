@@ -270,10 +270,11 @@ CpicError open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
                             : is_shortage(errno)              ? C_NO_MEM
                                                               : INVALID_ENVIRONMENT;
     const bool is_strangers = !is_named && reason == NoSettings::kOfAStranger;
+    const VEM_UC* const advice =
+        is_named ? u"" : advice_on_settings(errno, u"; SIDE_INFO may name it");
     ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s%s%s", error,
               nullptr, u"fopen", errno, open_file_name,
-              is_strangers ? u", which belongs to another user; " : u"",
-              is_strangers ? advice_on_strangers_file(u"SIDE_INFO may name it") : u"");
+              is_strangers ? u", which belongs to another user" : u"", advice);
     return error;
   }
   TRACE(2, u"%s: file %s opened\n", kCall, open_file_name);

@@ -132,13 +132,14 @@ i32 zop_logon_ini_to_options(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&
   set_text(message, u"");
   if (entry == nullptr) return 0;
   const auto [path, file] = read_file();
+  const VEM_UC* const advice = advice_on_settings(file.error(), u"; VEMLOGON_INI_FILE may name it");
   if (why_no_settings(file.error()) == NoSettings::kOfAStranger) {
-    snprintfTruncU16(message, std::size(message), u"'%s' belongs to another user; %s", path.c_str(),
-                     advice_on_strangers_file(u"VEMLOGON_INI_FILE may name it"));
+    snprintfTruncU16(message, std::size(message), u"'%s' belongs to another user%s", path.c_str(),
+                     advice);
     return 0;
   }
   if (file.error() != 0 && !is_missing(file.error())) {
-    snprintfTruncU16(message, std::size(message), u"Open file '%s' failed", path.c_str());
+    snprintfTruncU16(message, std::size(message), u"Open file '%s' failed%s", path.c_str(), advice);
     return 0;
   }
   const std::vector<std::u16string> names = names_in(file);
