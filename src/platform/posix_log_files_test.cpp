@@ -45,7 +45,9 @@ TEST_F(LogFiles, ALinkToAStandardStreamMeansThatOfTheProcess) {
     std::filesystem::remove(place("log"));
     std::filesystem::create_symlink(stream, place("log"));
     // Images are often built by another user than runs them.
-    if (geteuid() == 0) ASSERT_EQ(lchown(place("log").c_str(), 65534, 65534), 0);
+    if (geteuid() == 0) {
+      ASSERT_EQ(lchown(place("log").c_str(), 65534, 65534), 0);
+    }
     dup2(ends[0], STDERR_FILENO);
     std::FILE* const log = open_log("log");
     dup2(old_stderr, STDERR_FILENO);
