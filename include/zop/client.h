@@ -119,9 +119,11 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  *
  * vemzop.ini lies in the working directory, unless $ZOP_INI names another file or its directory. A
  * section goes from its DEST line to the next. Lines that begin with a blank, *, /, # or ; are
- * comments, and unknown keywords are ignored. But the open fails when a keyword of protection, such
- * as QAP_MODE, is indented, misspelt or lacks its =. No line that counts may exceed 256 characters.
- * With this section, a client opens "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
+ * comments, and unknown keywords are ignored. But the open fails when a keyword of protection is
+ * indented, has other signs in it (QAP-MODE=1) or lacks the = before its value. Any other spelling
+ * (QAP_MOD=1) is an unknown keyword, and leaves the connection in the clear: ZopQapModeU tells. No
+ * line that counts may exceed 256 characters. With this section, a client opens
+ * "TYPE=E DEST=ADDER", and a server registers with "-D ADDER":
  *
  *     DEST=ADDER
  *     TYPE=R

@@ -23,7 +23,9 @@ extern "C" {
  *
  * A server also takes the keywords as arguments. Without QAP_MODE=1, or -S, -Q or -L of a server,
  * the other keywords are ignored. Only if an entry of vemlogon.ini (VEMLOGON_ID=) asks for
- * protection, they may add to that, but not weaken it.
+ * protection, they may add to that, but not weaken it. It does so by an Origin that ends in _QAP,
+ * with the partner in QAPName and the quality in QAPChoice. The library then comes from the string
+ * or $QAP_LIB.
  *
  * Destinations (DEST=, -D) are protected if their section of vemzop.ini says so. Who also asks for
  * protection beside the destination may add names and a library that the section leaves open, and a

@@ -85,7 +85,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *
  * Traces and logs (while 64 MB of traces lie in their folder, partners can ask for no more). The
  * traces are for the user and, as the umask allows, his group; those that only a partner has asked
- * for are for the user alone. dev_zop.trc may be a link to /dev/stderr.
+ * for are for the user alone. But dev_zop.trc and tzop*.log can be read by everybody, unless the
+ * umask forbids it. dev_zop.trc may be a link to /dev/stderr.
  *   ZOP_TRACE_DIR               the folder for these files and dev_zop.trc (the working one)
  *   ZOP_TRACE                   1: all connections in zop*.trc; 2: and the making of tables (0)
  *   ZOP_TRACE_DUMP              1: with the values of parameters and tables (0)

@@ -8,6 +8,10 @@
  *     ZOP_RC rc = ZopIndirectCallExU(connection, u"Z_BOOK", importing, tables, tid);
  *     if (rc == ZOP_OK) rc = ZopConfirmTransIDU(connection, tid);  // and never send that id again
  *
+ * A unit that the server always refuses would be repeated for ever, and each refusal ends the
+ * registration of a registered server. So a server that refuses for good accepts the unit, and
+ * reports the refusal by other means.
+ *
  * The server remembers the ids, in storage that outlasts it (ZopInstallTransactionControl2U), and
  * for some time after they are confirmed (ZOP_ON_CONFIRM2). A server that does not may execute a
  * unit as often as it is sent. What is said at the top of client.h holds here too.

@@ -75,6 +75,8 @@ TEST_F(Accept, RegistersAProtectedServerWithWholeNames) {
   EXPECT_EQ(text_of(registration.qap_myname), u"me");
   EXPECT_EQ(registration.qap_mode, 1u);
   EXPECT_EQ(registration.qap_qop, 3u);
+  ASSERT_NE(ZopAcceptExtU(u"-aid -gh -xs -Llib QAP_QOP=1 QAP_QOP=3"), 0u);
+  EXPECT_EQ(registration.qap_qop, 3u);
   EXPECT_EQ(accept({u"-a", u"id", u"-g", u"gw", u"-x", x}), 0u);
   EXPECT_EQ(last_message(), u"Max. length for ID/Value exceeded '-x...'");
 }
@@ -90,6 +92,7 @@ TEST_F(Accept, SaysWhatIsMissing) {
       {u"-Llib -S", u"Missing -S<QAP own name>"},
       {u"-aid -gh -xs -Llib -Q", u"Missing -Q<QAP quality of protection>"},
       {u"-aid -gh -xs -S me", u"Missing -L<QAP library>"},
+      {u"-aid -gh -xs QAP_MODE=0 QAP_MODE=1", u"Missing -L<QAP library>"},
       {u"-aid -gh -xs -Llib -Q 03", u"QAP_QOP value invalid. Valid are only single digits"},
       {u"-D", u"Destination in ZopAccept missing"},
       {u"-F", u"Missing -F<profile file name>"},

@@ -137,7 +137,8 @@ i32 check_protection(const ZopConnectParams& params, ZOP_ERROR_INFO_EX* error) {
   ProtectionWish wish = zop_wish_of(params);
   constexpr MissingNames kMissing = {u"Missing QAP_LIB=... in connect_param in ZopOpenEx",
                                      u"Missing QAP_PARTNERNAME=... in connect_param in ZopOpenEx"};
-  return complete_wish(wish, kMissing) ? 0 : zop_refuse_open(error, u"%s", zop_get_message());
+  if (complete_wish(wish, kMissing, false)) return 0;
+  return zop_refuse_open(error, u"%s", zop_get_message());
 }
 
 // ---- The connection ----------------------------------------------------------------------------

@@ -147,7 +147,8 @@ bool begins_pair(const VEM_UC* at) {
 // ---- The whole string --------------------------------------------------------------------------
 i32 refuse_grammar(OptionResult result, const VEM_UC* key, ZOP_ERROR_INFO_EX* error) {
   // What is no keyword may be the rest of a password that holds a blank.
-  if (key[0] != 0 && !find_keyword(key)) key = kPassword;
+  const bool is_rest = key[0] != 0 && !find_keyword(key);
+  if (is_rest) key = kPassword;
   switch (result) {
     case kOptionNoMemory:
       zop_refuse_open(error, u"No memory for the value of ID '%s'", key);
@@ -159,7 +160,8 @@ i32 refuse_grammar(OptionResult result, const VEM_UC* key, ZOP_ERROR_INFO_EX* er
     case kOptionTooLong:
       return zop_refuse_open(error, u"Max. length for ID/Value exceeded '%s...'", key);
     default:
-      return zop_refuse_open(error, u"Value for ID '%s' not found", key);
+      return zop_refuse_open(error, u"Value for ID '%s' not found%s", key,
+                             is_rest ? u"; a value with blanks needs double quotes" : u"");
   }
 }
 

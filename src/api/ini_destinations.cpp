@@ -12,6 +12,7 @@
 #include "core/environment_cache.h"
 #include "core/gateway_services.h"
 #include "platform/error_numbers.h"
+#include "platform/files.h"
 #include "text/c_runtime_text16.h"
 #include "text/character_classes.h"
 #include "text/system_names.h"
@@ -20,12 +21,17 @@
 namespace {
 
 constexpr VEM_UC kFileName[] = u"vemzop.ini";
+constexpr TextView kBlanks = u" \t";
 
 // ---- The keys ----------------------------------------------------------------------------------
 struct Value {
   explicit operator bool() const { return text[0] != u' '; }  // given, though perhaps empty
   TextView or_else(TextView other) const { return *this ? text : other; }
   VEM_UC letter() const { return text[0]; }
+  // Of a number, behind which a remark may stand.
+  TextView first_word() const {
+    return TextView(text).substr(0, TextView(text).find_first_of(kBlanks));
+  }
 
   VEM_UC text[IniLines::kLongestLine + 1] = u" ";
 };
@@ -41,7 +47,7 @@ struct Section {
   const VEM_UC* misspelt = nullptr;  // a keyword of protection
 
   // Callers rely on: also by an empty value.
-  bool is_protected() const { return qap_mode && TextView(qap_mode.text) != u"0"; }
+  bool is_protected() const { return qap_mode && qap_mode.first_word() != u"0"; }
 };
 
 struct Key {
@@ -86,8 +92,6 @@ bool require(const Section& section, std::initializer_list<Value Section::*> val
 }
 
 // ---- Reading a section -------------------------------------------------------------------------
-constexpr TextView kBlanks = u" \t";
-
 void cut_trailing_blanks(VEM_UC* text) { text[TextView(text).find_last_not_of(kBlanks) + 1] = 0; }
 
 // Leaves the key in the line, in upper case, and answers the value, both without blanks around
@@ -156,18 +160,22 @@ bool check_lines(const Section& section) {
 // What the environment names may be the file or its directory.
 bool open_file(IniLines& lines, const VEM_UC* configured) {
   if (!configured) return lines.open(kFileName, false);
-  if (lines.open(configured)) return true;
-  if (errno != EISDIR) return false;
+  // A folder that may only be searched cannot be opened.
+  if (platform::file_kind(system_path(configured).c_str()) != platform::FileKind::kDirectory) {
+    return lines.open(configured);
+  }
   VEM_UC path[4200];  // of the longest directory that a system opens, too
   snprintfTruncU16(path, std::size(path), u"%s/%s", configured, kFileName);
   return lines.open(path);
 }
 
 bool refuse_file(const VEM_UC* configured) {
-  const bool is_foreign = !configured && errno == EPERM;
-  return fail_with(
-      u"Open file '%s' failed: '%s'", configured ? configured : kFileName,
-      is_foreign ? u"It belongs to another user; ZOP_INI may name it" : strerrorU(errno));
+  const int error = errno;
+  if (configured) return fail_with(u"Open file '%s' failed: '%s'", configured, strerrorU(error));
+  const bool is_strangers = why_no_settings(error) == NoSettings::kOfAStranger;
+  return fail_with(u"Open file '%s' failed: '%s%s'", kFileName,
+                   is_strangers ? u"It belongs to another user" : strerrorU(error),
+                   advice_on_settings(error, u"; ZOP_INI may name it"));
 }
 
 bool read_section(Section& section, VEMIsHandle* log) {
@@ -190,22 +198,23 @@ bool read_section(Section& section, VEMIsHandle* log) {
 
 // ---- What a section means ----------------------------------------------------------------------
 ProtectionWish wish_of(const Section& section) {
-  return {section.is_protected(), quality_in(section.qap_qop.text), section.qap_lib.text,
+  return {section.is_protected(), quality_in(section.qap_qop.first_word()), section.qap_lib.text,
           section.qap_myname.text, section.qap_partnername.text};
 }
 
 // With what is asked for beside the section.
 template <class Record>
-bool take_wishes(const Section& section, const ProtectionWish& asked, const MissingNames& missing,
-                 Record& record) {
+bool take_wishes(const Section& section, const ProtectionWish& asked, Record& record) {
+  MissingNames missing = {u"QAP library 'QAP_LIB=' not found", nullptr};
+  // Callers rely on: this spelling.
+  if (!kServes<Record>) missing.partner_name = u"QAP Partner Name 'QAP_PATNERNAME=' not found";
+  const bool names_any = !asked.library.empty() || !asked.partner_name.empty();
+  if (names_any && !asked.is_asked_for) {
+    missing.hint = u"; what stands beside the destination counts only with QAP_MODE=1";
+  }
   ProtectionWish wish = wish_of(section);
-  return add_wish(wish, asked, missing.is_for_server()) && take_protection(wish, missing, record);
+  return add_wish(wish, asked, kServes<Record>) && take_protection(wish, missing, record);
 }
-
-constexpr MissingNames kForServer = {u"QAP library 'QAP_LIB=' not found"};
-// Callers rely on: this spelling.
-constexpr MissingNames kForClient = {kForServer.library,
-                                     u"QAP Partner Name 'QAP_PATNERNAME=' not found"};
 
 template <class Record>
 bool take_gateway(Section& section, ZopOpenInfo& info, Record& record) {
@@ -230,7 +239,7 @@ bool take_started(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) 
 
 bool take_application_server(Section& section, ZopOpenInfo& info, ZopOpenOptions& options) {
   if (!require(section, {&Section::ashost, &Section::sysnr})) return false;
-  const i32 number = system_number_in(section.sysnr.text);
+  const i32 number = system_number_in(section.sysnr.first_word());
   if (!take_system_number(number, info.system_number)) return false;
   const GatewayServiceName service(number, section.is_protected());
   set_text(options.host, section.ashost.text);
@@ -300,7 +309,7 @@ bool take_conversion(const Section& section, ZopOpenInfo& info) {
 
 bool take_client(Section& section, const DestinationType& type, ZopOpenInfo& info, i32* use_gui,
                  ZopOpenOptions& options, const ProtectionWish& asked) {
-  if (!take_wishes(section, asked, kForClient, options)) return false;
+  if (!take_wishes(section, asked, options)) return false;
   if (!type.take(section, info, options)) return false;
   info.kind = type.kind;
   if (type.kind == u'I') {
@@ -320,8 +329,7 @@ bool take_registration(Section& section, ZopOpenInfo& info, ZopRegistration& reg
   if (section.type.letter() != u'R') {
     return fail_with(u"Register Mode: destination '%s' must have type 'R'", section.name);
   }
-  if (!take_wishes(section, asked, kForServer, registration) ||
-      !take_gateway(section, info, registration)) {
+  if (!take_wishes(section, asked, registration) || !take_gateway(section, info, registration)) {
     return false;
   }
   set_text(registration.program_id, program_id(section));
@@ -358,11 +366,11 @@ bool zop_take_protection(const VEM_UC* destination, const ProtectionWish& asked,
   IniLines lines;
   if (open_file(lines, configured)) {
     if (find_section(lines, destination)) read_values(lines, kKeysOfProtection, section, nullptr);
-  } else if (!is_no_file(errno)) {
+  } else if (why_no_settings(errno) == NoSettings::kUnreadable) {
     return refuse_file(configured);
   }
   const bool counts = section.type.letter() == u'2';
   if (counts && !check_lines(section)) return false;
-  return counts && section.is_protected() ? take_wishes(section, asked, kForClient, *options)
+  return counts && section.is_protected() ? take_wishes(section, asked, *options)
                                           : take_protection(asked, {}, *options);
 }

@@ -38,6 +38,7 @@ TEST_F(IniDestinations, NameThePartner) {
        Cases{{"type=A\r|* ASHOST=x|/ \xE4 x=|ashost=App  || / SYSNR=1| SYSNR=1|\tSYSNR=2|  \xE4 x=|"
               "#SYSNR=3|; see a=b|# \xE4|#QAP_MODE=1|sysnr =\t00 |other",
               "I host=App number=00 gateway=App service=vemgw00"},
+             {kServer + "SYSNR=00 # prod", "I host=app number=00 gateway=app service=vemgw00"},
              {kServer + kGateway, "I host=app number=05 gateway=gw service=33"},
              {kServer + "QAP_MODE=1|QAP_LIB=l|QAP_PARTNERNAME=p|QAP_MYNAME=i|QAP_QOP=3",
               "I host=app number=05 gateway=app service=vemgw05s qap=3 lib=l me=i peer=p"},
@@ -98,10 +99,12 @@ TEST_F(IniDestinations, AWishForProtectionIsHeededOrRefusedAndNothingElseTakenFo
               "QAP_MODE of destination 'D' is misspelt, indented or lacks its '='")
         << line;
   }
+  EXPECT_EQ(read(names + "QAP_MODE=1 # now|QAP_QOP=3\t# all"), clear + "s qap=3 lib=l peer=p");
   for (const std::string line :
-       {"QAP_MODE=0", "QAP_MODE= ", "OLD_QAP_MODE=1", "QAP_NOTE=x", "QAP_ settings: see handbook",
-        "  QAP_MODE needs a ticket", "  # QAP_MODE=1", "app.name=Orders", "GR\u00D6SSE=1",
-        "GR\xD6SSE=1", "Owner of this entry = Miller", "-- old: GWHOST=y"}) {
+       {"QAP_MODE=0", "QAP_MODE=0 # not yet", "QAP_MODE=0\t; off", "QAP_MODE= ", "OLD_QAP_MODE=1",
+        "QAP_NOTE=x", "QAP_ settings: see handbook", "  QAP_MODE needs a ticket", "  # QAP_MODE=1",
+        "app.name=Orders", "GR\u00D6SSE=1", "GR\xD6SSE=1", "Owner of this entry = Miller",
+        "-- old: GWHOST=y"}) {
     EXPECT_EQ(read(names + line), clear) << line;
   }
   EXPECT_EQ(read(names + "QAP_MODE=1|QAP_QOP=03"),
@@ -118,6 +121,9 @@ TEST_F(IniDestinations, WhereTheSideInfoFileNamesTheGatewayOnlyAProtectedSection
            {"TYPE=2|QAP_MODE=1|" + names, "QAP_MODE=1 QAP_MYNAME=i",
             clear + " qap=8 lib=l me=i peer=p"},
            {"TYPE=2|QAP_MODE=1", "", "QAP library 'QAP_LIB=' not found"},
+           {"TYPE=2|QAP_MODE=1", "QAP_LIB=l",
+            "QAP library 'QAP_LIB=' not found; what stands beside the destination counts only with "
+            "QAP_MODE=1"},
            {"TYPE=2| QAP_MODE=1|", "",
             "QAP_MODE of destination 'D' is misspelt, indented or lacks its '='"},
            {"TYPE=2|PCS=7|GWHOST=" + std::string(300, 'h'), "", clear},
@@ -153,6 +159,20 @@ TEST_F(IniDestinations, TheVariableMayNameTheFile) {
   platform::set_environment("ZOP_INI",
                             (folder.path.native() + std::string(300, '/') + "other.ini").c_str());
   EXPECT_EQ(outcome("DEST=D" + kLogon), "I host=m system=D group=PUBLIC");
+}
+
+TEST_F(IniDestinations, TheirFolderNeedsOnlyBeSearched) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can become another user";
+  write_section("TYPE=B|MSHOST=m");
+  ASSERT_EQ(chmod(folder.path.c_str(), 0711), 0);
+  ASSERT_EQ(seteuid(65534), 0);
+  EXPECT_EQ(outcome("DEST=D" + kLogon), "I host=m system=D group=PUBLIC");
+  ASSERT_EQ(seteuid(0), 0);
+  ASSERT_EQ(chmod((folder.path / "vemzop.ini").c_str(), 0600), 0);
+  ASSERT_EQ(seteuid(65534), 0);
+  EXPECT_EQ(outcome("DEST=D" + kLogon),
+            "Open file '" + folder.path.string() + "' failed: 'Permission denied'");
+  ASSERT_EQ(seteuid(0), 0);
 }
 
 TEST_F(IniDestinations, ForWantOfDescriptorsNoWishForProtectionIsLost) {

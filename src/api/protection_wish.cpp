@@ -1,7 +1,6 @@
 #include "api/protection_wish.h"
 
 #include "base/protection_keywords.h"
-#include "core/open_records.h"
 #include "security/protection_quality.h"
 #include "text/system_names.h"
 
@@ -46,20 +45,22 @@ bool add_wish(ProtectionWish& section, const ProtectionWish& asked, bool serves)
   return true;
 }
 
-bool complete_wish(ProtectionWish& wish, const MissingNames& missing) {
+bool complete_wish(ProtectionWish& wish, const MissingNames& missing, bool serves) {
   if (!wish.is_asked_for) return true;
   for (const auto& [keyword, text] : kNames) wish.*text = trimmed(wish.*text);
   if (wish.library.empty()) wish.library = text_or_empty(environment_text(u"QAP_LIB"));
-  if (wish.library.empty() && missing.is_for_server()) {
+  if (wish.library.empty() && serves) {
     wish.library = text_or_empty(environment_text(u"qap_gssapi_lib"));
   }
   wish.quality = qop_or_usual(wish.quality);
   if (wish.quality < 0 || wish.quality > 9) {
     return fail_with(u"QAP_QOP value invalid. Valid are only single digits");
   }
-  if (missing.library && wish.library.empty()) return fail_with(u"%s", missing.library);
+  if (missing.library && wish.library.empty()) {
+    return fail_with(u"%s%s", missing.library, missing.hint);
+  }
   if (missing.partner_name && wish.partner_name.empty()) {
-    return fail_with(u"%s", missing.partner_name);
+    return fail_with(u"%s%s", missing.partner_name, missing.hint);
   }
   for (const auto& [keyword, text] : kNames) {
     if ((wish.*text).size() > kLongestName) return refuse_long_name(keyword);

@@ -5,7 +5,10 @@
 // own, in gateway/protected_conversation.cpp and gateway/partner_lookup.cpp.
 #pragma once
 
+#include <type_traits>
+
 #include "api/partner_names.h"
+#include "core/open_records.h"
 
 struct ProtectionWish {
   bool is_asked_for = false;  // or the rest means nothing
@@ -17,10 +20,9 @@ struct ProtectionWish {
 
 // What to say when nobody names them. Null: they may be missing.
 struct MissingNames {
-  bool is_for_server() const { return library != nullptr && partner_name == nullptr; }
-
   const VEM_UC* library;
   const VEM_UC* partner_name;
+  const VEM_UC* hint = u"";  // behind either
 };
 
 // An empty text leaves it open. The first digit of "03" or "10" would be a weaker one: -1.
@@ -33,7 +35,7 @@ bool add_wish(ProtectionWish& section, const ProtectionWish& asked, bool serves)
 
 // Fills in what the environment and the library have for it. False, with the thread's message, when
 // it cannot be heeded as it stands.
-bool complete_wish(ProtectionWish& wish, const MissingNames& missing);
+bool complete_wish(ProtectionWish& wish, const MissingNames& missing, bool serves);
 
 // Whether an argument asks for protection, as "QAP_MODE=1" or one of -S, -Q and -L does, alone or
 // with a value of theirs. Others, such as -Sales, belong to the program.
@@ -41,17 +43,18 @@ bool asks_for_protection(TextView argument);
 // Whether something that nobody sees joins such a one to the text, or stands before it.
 bool hides_protection(TextView text);
 
+template <class Record>
+constexpr bool kServes = std::is_same_v<Record, ZopRegistration>;
+
 // Into the zeroed record of an open or a registration.
 template <class Record>
 bool take_protection(ProtectionWish wish, const MissingNames& missing, Record& record) {
-  if (!complete_wish(wish, missing)) return false;
+  if (!complete_wish(wish, missing, kServes<Record>)) return false;
   if (!wish.is_asked_for) return true;
   record.qap_mode = 1;
   record.qap_qop = static_cast<u32>(wish.quality);
   set_text(record.qap_lib, wish.library);
   set_text(record.qap_myname, wish.own_name);
-  if constexpr (requires { record.qap_partnername; }) {
-    set_text(record.qap_partnername, wish.partner_name);
-  }
+  if constexpr (!kServes<Record>) set_text(record.qap_partnername, wish.partner_name);
   return true;
 }

@@ -50,12 +50,16 @@ RegistrationOptions read_options(Arguments arguments, bool beside_destination = 
   return options;
 }
 
-// Of the first argument "KEYWORD=value", whose keyword may have any case.
+// Of an argument "KEYWORD=value", whose keyword may have any case; empty for others.
+TextView value_in(const VEM_UC* argument, TextView keyword) {
+  const bool is_that = strncasecmpU16(argument, keyword.data(), keyword.size()) == 0;
+  return is_that ? argument + keyword.size() : TextView();
+}
+
+// Of the first such argument that has one.
 TextView value_of(Arguments arguments, TextView keyword) {
   for (const VEM_UC* argument : arguments) {
-    if (strncasecmpU16(argument, keyword.data(), keyword.size()) == 0) {
-      return argument + keyword.size();
-    }
+    if (const TextView value = value_in(argument, keyword); !value.empty()) return value;
   }
   return {};
 }
@@ -106,16 +110,21 @@ bool take_wish(Arguments arguments, ProtectionWish* wish, bool beside_destinatio
   if (options.quality && !has_text(options.quality)) {
     return fail_with(u"Missing -Q<QAP quality of protection>");
   }
-  const TextView mode = without_trailing_blanks(value_of(arguments, u"QAP_MODE="));
-  if (!mode.empty() && mode != u"0" && mode != u"1") {
-    return fail_with(u"QAP_MODE value invalid. Valid are only 1 and 0");
+  bool is_asked_for = options.is_secure();
+  i32 quality = quality_in(text_of_option(options.quality));
+  for (const VEM_UC* argument : arguments) {  // the strictest of several counts
+    const TextView mode = without_trailing_blanks(value_in(argument, u"QAP_MODE="));
+    if (!mode.empty() && mode != u"0" && mode != u"1") {
+      return fail_with(u"QAP_MODE value invalid. Valid are only 1 and 0");
+    }
+    is_asked_for |= mode == u"1";
+    quality = stronger_qop(quality, quality_in(value_in(argument, u"QAP_QOP=")), true);
   }
   const auto value = [&](const Option& option, TextView keyword) {
     return has_text(option) ? *option : value_of(arguments, keyword);
   };
-  *wish = {.is_asked_for = options.is_secure() || mode == u"1",
-           .quality = stronger_qop(quality_in(text_of_option(options.quality)),
-                                   quality_in(value_of(arguments, u"QAP_QOP=")), true),
+  *wish = {.is_asked_for = is_asked_for,
+           .quality = quality,
            .library = value(options.library, u"QAP_LIB="),
            .own_name = value(options.own_name, u"QAP_MYNAME=")};
   return true;

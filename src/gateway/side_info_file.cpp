@@ -265,13 +265,16 @@ CpicError open_side_info(const VEM_UC* name) REQUIRES(side_info_lock) {
   copy_text(open_file_name, u16string_view(name).substr(0, std::size(open_file_name) - 1));
   open_file = open_settingsU(name, is_named);
   if (open_file == nullptr) {
-    const CpicError error = is_no_file(errno)    ? C_NO_SIDE_INFO
-                            : is_shortage(errno) ? C_NO_MEM
-                                                 : INVALID_ENVIRONMENT;
-    const bool is_foreign = !is_named && errno == EPERM;
-    ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s%s", error, nullptr,
-              u"fopen", errno, open_file_name,
-              is_foreign ? u", which belongs to another user; SIDE_INFO may name it" : u"");
+    const NoSettings reason = why_no_settings(errno);
+    const CpicError error = reason != NoSettings::kUnreadable ? C_NO_SIDE_INFO
+                            : is_shortage(errno)              ? C_NO_MEM
+                                                              : INVALID_ENVIRONMENT;
+    const bool is_strangers = !is_named && reason == NoSettings::kOfAStranger;
+    const VEM_UC* const advice =
+        is_named ? u"" : advice_on_settings(errno, u"; SIDE_INFO may name it");
+    ErrSetSys(kComponent, 1, kTraceModule, __LINE__, 0, u"failed to open file %s%s%s", error,
+              nullptr, u"fopen", errno, open_file_name,
+              is_strangers ? u", which belongs to another user" : u"", advice);
     return error;
   }
   TRACE(2, u"%s: file %s opened\n", kCall, open_file_name);

@@ -28,11 +28,17 @@ constexpr bool is_shortage(i32 error) {
   return error == ENOMEM || error == EMFILE || error == ENFILE;
 }
 
-// Whether there is no file of that name for this program: none at all, a folder, or one that a
-// stranger has put where everybody may write. Any other failure to open may hide what a file says.
-constexpr bool is_no_file(i32 error) {
-  return error == ENOENT || error == ENOTDIR || error == RT_ENAMETOOLONG || error == EISDIR ||
-         error == EPERM;
+// What it means that a file of settings cannot be opened.
+enum class NoSettings {
+  kNone,         // this program has no file of that name
+  kOfAStranger,  // he has put it where everybody may write, and it does not count
+  kUnreadable,   // nobody knows what it says, and it may ask for protection
+};
+constexpr NoSettings why_no_settings(i32 error) {
+  if (error == EPERM) return NoSettings::kOfAStranger;
+  const bool is_none =
+      error == ENOENT || error == ENOTDIR || error == RT_ENAMETOOLONG || error == EISDIR;
+  return is_none ? NoSettings::kNone : NoSettings::kUnreadable;
 }
 
 // Numbers of operating-system calls.

@@ -45,14 +45,14 @@ FileKind file_kind(const char* path);
 // them never waits, takes regular files only, and follows only links of those whom it trusts, which
 // may lead to a file of anybody. These are the own user and root. For files to read they are also
 // the folder's owner and, unless everybody may write there, whoever has put them there; but not in
-// a program that has the rights of another user than the one who runs it.
+// a program that has the rights of another user than the one who has started it.
 enum class FoundFile {
   kTables,    // to read, whoever owns it
   kSettings,  // to read; leads a logon, so that it must belong to somebody trusted
 
   // To append to. Where a link of the own user or of root leads, these may be anything but a
-  // folder, and nobody waits for a pipe's reader; a link to /dev/stdout or /dev/stderr means that
-  // stream of the process.
+  // folder, and nobody waits for a pipe's reader. A link to /dev/stdout or /dev/stderr means that
+  // stream of the process, and may belong to whoever may own settings.
   kLog,          // users may share it
   kOwnLog,       // holds what a program sends and receives: made for the own user and, as the umask
                  // allows, his group; must belong to him or root

@@ -1,9 +1,11 @@
 #include "platform/posix_found_files.h"
 
 #include <fcntl.h>
+#include <sys/auxv.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <new>
@@ -11,21 +13,39 @@
 
 #include "platform/errors.h"
 #include "platform/posix_descriptors.h"
+#include "platform/process.h"
 
 namespace platform {
 namespace {
+
+uid_t starting_user() { return static_cast<uid_t>(getauxval(AT_UID)); }
+
+// Also while it has only lowered itself, and can take them back.
+bool has_anothers_rights() {
+  if (!is_started_with_anothers_rights()) return false;
+  uid_t users[3];
+  gid_t groups[3];
+  getresuid(&users[0], &users[1], &users[2]);
+  getresgid(&groups[0], &groups[1], &groups[2]);
+  const uid_t user = starting_user();
+  const auto group = static_cast<gid_t>(getauxval(AT_GID));
+  return std::ranges::any_of(users, [=](uid_t id) { return id != user; }) ||
+         std::ranges::any_of(groups, [=](gid_t id) { return id != group; });
+}
 
 // 0 for what belongs to somebody trusted, else an error. Whoever may write a folder sets up the
 // programs that run there. Where everybody may, that is its owner. With the rights of another user
 // a program trusts no third one: the one who has started it chooses the folder.
 int owner_error(FoundFile kind, const std::string& path, const struct stat& status) {
-  if (is_own_or_roots(status)) return 0;
-  if (kind >= FoundFile::kLog) return EPERM;
+  if (kind >= FoundFile::kLog) return is_own_or_roots(status) ? 0 : EPERM;
+  const bool lends_rights = has_anothers_rights();
+  const bool is_lowered = lends_rights && geteuid() == starting_user();
+  const auto own_user = is_lowered ? static_cast<uid_t>(getauxval(AT_EUID)) : geteuid();
+  if (status.st_uid == own_user || status.st_uid == 0) return 0;
   const std::string name = path.substr(0, path.rfind('/') + 1) + '.';  // npos + 1 is 0
   struct stat folder;
   if (stat(name.c_str(), &folder) != 0) return EACCES;
   const bool is_for_all = (folder.st_mode & S_IWOTH) != 0;
-  const bool lends_rights = getuid() != geteuid() || getgid() != getegid();
   if (!lends_rights && (!is_for_all || folder.st_uid == status.st_uid)) return 0;
   return is_for_all ? EPERM : EACCES;
 }
@@ -37,15 +57,21 @@ bool follow_link(std::string* path, FoundFile kind) {
   const Descriptor link(open(path->c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   struct stat status;
   if (link.get() == -1 || fstat(link.get(), &status) != 0) return false;
-  if (const int error = owner_error(kind, *path, status)) {
+  char buffer[PATH_MAX];
+  const ssize_t length = readlinkat(link.get(), "", buffer, sizeof buffer);
+  if (length <= 0) return false;
+  const std::string_view target(buffer, static_cast<std::size_t>(length));
+  int error = owner_error(kind, *path, status);
+  // Whoever sets up the program may also send its logs into its own streams.
+  if (error != 0 && stream_named(target) != -1) {
+    error = owner_error(FoundFile::kSettings, *path, status);
+  }
+  if (error != 0) {
     errno = error;
     return false;
   }
-  char target[PATH_MAX];
-  const ssize_t length = readlinkat(link.get(), "", target, sizeof target);
-  if (length <= 0) return false;
   const std::size_t name = target[0] == '/' ? 0 : path->rfind('/') + 1;  // npos + 1 is 0
-  path->replace(name, path->npos, target, static_cast<std::size_t>(length));
+  path->replace(name, path->npos, target);
   return true;
 }
 

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <fstream>
 
 #include "platform/files.h"
@@ -70,12 +72,16 @@ TEST_F(FoundFiles, WhatBelongsToOthers) {
   ASSERT_EQ(chown(place("file").c_str(), kStranger, kStranger), 0);
   std::ofstream(folder.path / "profile") << "precious";
   std::filesystem::create_symlink("profile", folder.path / "link");
-  ASSERT_EQ(lchown(place("link").c_str(), kStranger, kStranger), 0);
+  std::filesystem::create_symlink("/dev/stderr", folder.path / "to_stream");
+  for (const char* name : {"link", "to_stream"}) {
+    ASSERT_EQ(lchown(place(name).c_str(), kStranger, kStranger), 0);
+  }
   ASSERT_EQ(chmod(folder.path.c_str(), 0777), 0);
   for (const auto kind : kAll) {
     const bool welcome = kind == kTables || kind == kLog;
     EXPECT_EQ(error_of(place("file"), kind), welcome ? 0 : EPERM);
     EXPECT_EQ(error_of(place("link"), kind), EPERM);
+    EXPECT_EQ(error_of(place("to_stream"), kind), EPERM);
   }
 }
 
@@ -99,10 +105,53 @@ TEST_F(FoundFiles, WhatIsReadMayComeFromWhoeverDeploysIt) {
   }
   ASSERT_EQ(chown(".", kStranger, kStranger), 0);
   expect_settings(0);
-  ASSERT_EQ(setegid(kStranger), 0);  // as in a program that lends its rights
-  expect_settings(EPERM);
+  ASSERT_EQ(setegid(kStranger), 0);  // as daemons do
+  expect_settings(0);
+  ASSERT_EQ(seteuid(1234), 0);
+  EXPECT_EQ(error_of("file", kSettings), 0);
+  ASSERT_EQ(seteuid(0), 0);
+}
+
+// The test runs itself once more, as a program of root's that another user starts.
+TEST(FoundFilesOfTheStarter, CountOnlyWhenAProgramHasGivenUpItsRights) {
+  constexpr uid_t kStarter = 65534;
+  const std::pair<const char*, uid_t> files[] = {{"starters", kStarter}, {"others", 1234}};
+  if (getenv("IS_STARTED") != nullptr) {
+    if (getuid() == geteuid()) GTEST_SKIP() << "such programs get no rights here";
+    const auto expect_settings = [&](int error) {
+      for (const auto& [name, owner] : files) {
+        EXPECT_EQ(FoundFiles::error_of(name, kSettings), error) << name << geteuid();
+      }
+    };
+    expect_settings(EACCES);  // they may ask for protection, and are not passed over
+    EXPECT_EQ(setuid(0), 0);
+    expect_settings(EACCES);
+    EXPECT_EQ(setresuid(kStarter, kStarter, 0), 0);  // and could go back
+    expect_settings(EACCES);
+    EXPECT_EQ(setresuid(kStarter, kStarter, kStarter), 0);
+    expect_settings(0);
+    _exit(HasFailure() ? 1 : 0);  // a sanitizer cannot search such a process for lost memory
+  }
+  if (geteuid() != 0) GTEST_SKIP() << "only root can make such programs";
+  const TestFolder folder;
+  std::filesystem::current_path(folder.path);
+  for (const auto& [name, owner] : files) {
+    std::ofstream(name) << "text";
+    ASSERT_EQ(chown(name, owner, owner), 0);
+  }
+  std::filesystem::copy_file("/proc/self/exe", "program");
+  ASSERT_EQ(chmod("program", 04755), 0);
   ASSERT_EQ(chmod(".", 0755), 0);
-  expect_settings(EACCES);  // this file may ask for protection, and is not passed over
+  const pid_t child = fork();
+  if (child == 0) {
+    setenv("IS_STARTED", "1", 1);
+    if (setresuid(kStarter, kStarter, kStarter) != 0) _exit(1);
+    execl("program", "program", "--gtest_filter=FoundFilesOfTheStarter.*", nullptr);
+    _exit(1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST_F(FoundFiles, WhyAFileMayNotBeRead) {

@@ -24,20 +24,13 @@ namespace {
 
 // ---- Finding the file --------------------------------------------------------------------------
 
-// Of the process's own streams, where containers have their logs. Under such a name a socket cannot
-// be opened, nor anything after a change of user.
-int stream_named(const std::string& path) {
-  if (path == "/dev/stdout" || path == "/proc/self/fd/1") return STDOUT_FILENO;
-  if (path == "/dev/stderr" || path == "/proc/self/fd/2") return STDERR_FILENO;
-  return -1;
-}
-
 int open_unless_link(const std::string& path, mode_t permissions) {
   if (const int stream = stream_named(path); stream != -1) {
     return fcntl(stream, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   }
-  // Links under /proc hold no path: only the system can follow them.
-  const int no_links = path.starts_with("/proc/") ? 0 : O_NOFOLLOW;
+  // Links there hold no path: only the system can follow them.
+  const bool is_open_file = path.starts_with("/proc/") || path.starts_with("/dev/fd/");
+  const int no_links = is_open_file ? 0 : O_NOFOLLOW;
   constexpr int kFlags = O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
   return above_standard_streams(open(path.c_str(), kFlags | no_links, permissions));
 }
@@ -162,6 +155,16 @@ bool has_size_limit() {
 }
 
 }  // namespace
+
+int stream_named(std::string_view path) {
+  if (path == "/dev/stdout" || path == "/dev/fd/1" || path == "/proc/self/fd/1") {
+    return STDOUT_FILENO;
+  }
+  if (path == "/dev/stderr" || path == "/dev/fd/2" || path == "/proc/self/fd/2") {
+    return STDERR_FILENO;
+  }
+  return -1;
+}
 
 std::FILE* open_log(const char* path, FoundFile kind) {
   Descriptor file = find_log(path, kind);

@@ -38,21 +38,28 @@ struct LogFiles : testing::Test {
 };
 
 TEST_F(LogFiles, ALinkToAStandardStreamMeansThatOfTheProcess) {
-  int ends[2];  // a socket, which cannot be opened by its name
-  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
-  std::filesystem::create_symlink("/dev/stderr", folder.path / "log");
   const int old_stderr = dup(STDERR_FILENO);
-  dup2(ends[0], STDERR_FILENO);
-  std::FILE* const log = open_log("log");
-  dup2(old_stderr, STDERR_FILENO);
-  ASSERT_NE(log, nullptr);
-  append(log, "text");
-  EXPECT_EQ(read_from(ends[1]), "text");
-  std::fputs(std::string(1'000'000, 'x').c_str(), log);  // more than it holds
-  EXPECT_NE(std::ferror(log), 0);
-  close(ends[1]);
-  append(log, "nobody reads that", false);  // which would end the process by a signal
-  std::fclose(log);
+  for (const char* const stream : {"/dev/stderr", "/dev/fd/2", "/proc/self/fd/2"}) {
+    int ends[2];  // a socket, which cannot be opened by its name
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    std::filesystem::remove(place("log"));
+    std::filesystem::create_symlink(stream, place("log"));
+    // Images are often built by another user than runs them.
+    if (geteuid() == 0) {
+      ASSERT_EQ(lchown(place("log").c_str(), 65534, 65534), 0);
+    }
+    dup2(ends[0], STDERR_FILENO);
+    std::FILE* const log = open_log("log");
+    dup2(old_stderr, STDERR_FILENO);
+    ASSERT_NE(log, nullptr) << stream;
+    append(log, "text");
+    EXPECT_EQ(read_from(ends[1]), "text");
+    std::fputs(std::string(1'000'000, 'x').c_str(), log);  // more than it holds
+    EXPECT_NE(std::ferror(log), 0);
+    close(ends[1]);
+    append(log, "nobody reads that", false);  // which would end the process by a signal
+    std::fclose(log);
+  }
 }
 
 TEST_F(LogFiles, ALinkMayLeadToAnythingThatMakesNobodyWait) {

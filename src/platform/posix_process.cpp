@@ -44,9 +44,7 @@ bool is_among(std::span<const std::string_view> names, std::string_view name) {
 // nothing at all where it runs as somebody else. But a wish for protection must not get lost there.
 bool is_ignored(std::string_view name) {
   if (getauxval(AT_SECURE) == 0) return false;
-  const bool is_somebody_else =
-      getauxval(AT_UID) != getauxval(AT_EUID) || getauxval(AT_GID) != getauxval(AT_EGID);
-  return is_somebody_else ? name != "QAP_MODE" : is_among(kCodeAndPlaces, name);
+  return is_started_with_anothers_rights() ? name != "QAP_MODE" : is_among(kCodeAndPlaces, name);
 }
 
 struct IgnoredVariables {
@@ -66,6 +64,10 @@ void note_ignored(const char* name) try {
 }
 
 }  // namespace
+
+bool is_started_with_anothers_rights() {
+  return getauxval(AT_UID) != getauxval(AT_EUID) || getauxval(AT_GID) != getauxval(AT_EGID);
+}
 
 const char* posix_environment(const char* name) {
   const char* const value = std::getenv(name);

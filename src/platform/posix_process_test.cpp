@@ -72,6 +72,7 @@ TEST(Environment, OfProgramsWithMoreRightsIsNotForTheStarterToChoose) {
   if (const char* const kind = getenv("KIND")) {
     if (getauxval(AT_SECURE) == 0) GTEST_SKIP() << "such programs get no rights here";
     const bool runs_as_another = *kind == 'u';
+    EXPECT_EQ(platform::is_started_with_anothers_rights(), runs_as_another);
     EXPECT_EQ(platform::environment("QAP_LIB"), nullptr);
     EXPECT_EQ(platform::environment("PATH"), nullptr);
     EXPECT_STREQ(platform::environment("QAP_MODE"), "1");

@@ -18,6 +18,9 @@ inline const char* environment(const char* name) { return services.environment(n
 // The names that somebody has asked for in vain since the last call, though they are set: " ZOP_INI
 // SIDE_INFO". Not PATH and others that every process has. May throw std::bad_alloc.
 std::string newly_ignored_variables();
+// Whether the program was started with the rights of another user or group than its starter's
+// (set-user-id): of the environment it then heeds only QAP_MODE.
+bool is_started_with_anothers_rights();
 bool set_environment(const char* name, const char* value);  // null or "" removes it
 u32 process_number();
 std::vector<std::string> process_arguments();

@@ -74,6 +74,14 @@ std::FILE* open_settingsU(const VEM_UC* path, bool is_named) {
                                          : open_foundU(path, platform::FoundFile::kSettings));
 }
 
+const VEM_UC* advice_on_settings(int error, const VEM_UC* on_strangers) {
+  const bool is_strangers = why_no_settings(error) == NoSettings::kOfAStranger;
+  if (platform::is_started_with_anothers_rights() && (is_strangers || error == EACCES)) {
+    return u"; root or the user whose rights the program has must own it";
+  }
+  return is_strangers ? on_strangers : u"";
+}
+
 std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream) {
   return open_stream(
       path,

@@ -20,6 +20,9 @@ std::FILE* open_foundU(const VEM_UC* path, platform::FoundFile kind);
 // What a file of settings holds (platform::settled_copy). One that the program has not named is a
 // FoundFile::kSettings.
 std::FILE* open_settingsU(const VEM_UC* path, bool is_named);
+// Behind the reason why it has not opened one that the program has not named: how it can be read
+// nevertheless. For a stranger's as given, "; ZOP_INI may name it", but not where that is ignored.
+const VEM_UC* advice_on_settings(int error, const VEM_UC* on_strangers);
 std::FILE* freopenU(const VEM_UC* path, const VEM_UC* mode, std::FILE* stream);
 
 // A file descriptor, or -1. The flags are platform::OpenFlag; permissions count with OPEN_CREATE.

@@ -5,6 +5,8 @@
 #include "api/message_servers.h"
 #include "base/ini_files.h"
 #include "core/gateway_services.h"
+#include "platform/error_numbers.h"
+#include "text/c_runtime_text16.h"
 #include "text/formatted_text.h"
 #include "text/system_names.h"
 #include "text/text_case.h"
@@ -130,13 +132,14 @@ i32 zop_logon_ini_to_options(const VEM_UC* name, ZopLogonEntry* entry, VEM_UC (&
   set_text(message, u"");
   if (entry == nullptr) return 0;
   const auto [path, file] = read_file();
-  if (file.error() == EPERM) {
-    snprintfTruncU16(message, std::size(message),
-                     u"'%s' belongs to another user; VEMLOGON_INI_FILE may name it", path.c_str());
+  const VEM_UC* const advice = advice_on_settings(file.error(), u"; VEMLOGON_INI_FILE may name it");
+  if (why_no_settings(file.error()) == NoSettings::kOfAStranger) {
+    snprintfTruncU16(message, std::size(message), u"'%s' belongs to another user%s", path.c_str(),
+                     advice);
     return 0;
   }
   if (file.error() != 0 && !is_missing(file.error())) {
-    snprintfTruncU16(message, std::size(message), u"Open file '%s' failed", path.c_str());
+    snprintfTruncU16(message, std::size(message), u"Open file '%s' failed%s", path.c_str(), advice);
     return 0;
   }
   const std::vector<std::u16string> names = names_in(file);
