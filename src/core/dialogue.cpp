@@ -1,6 +1,7 @@
 #include "core/dialogue.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 
 #include "core/connection_table.h"
@@ -49,6 +50,13 @@ const VEM_UC* reason_against(Use use, Dialogue now) {
   return kReasons[static_cast<u8>(now)][static_cast<u8>(use)];
 }
 
+// All below relies on it, but nothing would show at once: so builds with sanitizers check it.
+void check_turn([[maybe_unused]] const ZopCntl& connection) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  if (!connection.turn.is_mine()) std::abort();
+#endif
+}
+
 bool is_partners_innermost(const ZopCntl& connection) {
   const OpenCalls& calls = connection.calls;
   return connection.role == kRoleServer ? calls.owed > calls.awaited
@@ -78,6 +86,7 @@ IoCode look_ahead(ZopCntl& connection, Dialogue now, Use use, const VEM_UC** rea
 }  // namespace
 
 Dialogue zop_dialogue(const ZopCntl& connection) {
+  check_turn(connection);
   const OpenCalls& calls = connection.calls;
   if (zop_has_ended(connection)) return Dialogue::kEnded;
   if (calls.receiving) return Dialogue::kReceives;
