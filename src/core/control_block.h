@@ -297,6 +297,7 @@ struct OpenCalls {
   SharedValue<u32> served;     // by the innermost function: so many were owed when it began
   bool judging;
   bool receiving;
+  bool taking_reply;  // that message is, or the last one was, the reply to a call of this side's
   bool composing;
   bool awaits_confirmation;  // of a transaction
 };
