@@ -124,6 +124,14 @@ TEST_F(Serving, AHeadThatCannotBeReadClosesTheConnection) {
   }
 }
 
+TEST_F(Serving, ACallerThatAbortsBetweenItsCallsHasClosed) {
+  partner.serve(text(kIdErrorName, u"ZOP_EXTERNAL_ABORT") + text(kIdMessageText, u"Bye") +
+                container(kIdEnd));
+  EXPECT_EQ(ZopGetNameU(server, name), ZOP_FAILURE);
+  EXPECT_EQ(ToldError::ask(), (ToldError{ZOP_ERROR_SYSTEM_FAILURE, u"ZOP_ERROR_SYSTEM_FAILURE",
+                                         u"connection closed without message"}));
+}
+
 TEST_F(Serving, TheLogonHandlerSeesEachCallOnceAndMayRefuse) {
   static std::vector<ZOP_AUTHORITY> asked;
   zop_call_hooks.dispatch_internal = dispatch_ping;
