@@ -15,8 +15,8 @@
 IoCode zop_convert_to_partner(const ZopCntl& connection, const FieldPlan& plan, const void* value,
                               u32 size, u8* converted);
 
-// What a structure may hold behind its last field. An earlier version of one ends with that where a
-// field has been added here; but so does one whose last field is shorter there, with its text.
+// What an earlier version of a structure may hold behind its last field, where this one has one
+// more. Anything else there is that field, which is shorter at the partner.
 enum class Padding : u8 {
   kZeros,
   kAnyBytes,  // in the lines of a reply: older servers don't clear them
