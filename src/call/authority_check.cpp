@@ -1,6 +1,7 @@
 #include "call/authority_check.h"
 
 #include "core/connection_ending.h"
+#include "core/connection_errors.h"
 #include "core/dialogue.h"
 #include "core/freed_handles.h"
 #include "core/playback_driver.h"
@@ -33,7 +34,7 @@ i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
   const bool may_call = ask(*connection, call, message) == 0;
   // Meanwhile the connection may have been closed. Or another thread has answered, and has let the
   // next caller in, whom this does not concern.
-  if (ref.get() == nullptr || connection->calls_read != judged_call) return 1;
+  if (zop_check_still_open(ref) != ZOPIO_OK || connection->calls_read != judged_call) return 1;
   if (!may_call) {
     zopAbort_ex(handle, message[0] != 0 ? message : u"External autority check failed", u"oxzopext",
                 __LINE__);

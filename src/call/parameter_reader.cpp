@@ -11,6 +11,7 @@
 #include "call/table_delta_trace.h"
 #include "call/type_codes.h"
 #include "call/value_reader.h"
+#include "core/connection_errors.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/value_dump.h"
@@ -120,10 +121,8 @@ void trace_table_name(const ZopCntl& connection, const ZopRecvDesc& descriptor) 
   }
 }
 
-// A callback of the program's may have closed it.
-GetCode still_there(const ConnectionRef& ref) {
-  const ZopCntl* connection = ref.get();
-  return connection && !connection->state.closed ? ZOPGET_OK : ZOPGET_NO_HANDLE;
+GetCode still_there(ConnectionRef connection) {
+  return zop_check_still_open(connection) == ZOPIO_OK ? ZOPGET_OK : ZOPGET_READ_ERROR;
 }
 
 // ---- Values of any length ----------------------------------------------------------------------
@@ -419,15 +418,16 @@ GetCode RotGetObjectFromId(ZOP_HANDLE handle, ZopValueInfo* value, u32 length) {
   if (const GetCode failure = read_bytes(handle, length, id)) return failure;
   const ZopCallHooks& hooks = zop_call_hooks;
   if (!value->address) return ZOPGET_OK;
+  const ConnectionRef ref = ConnectionRef::of(*zop_get_cntl(handle));
   void* object;
   u32 type;
-  if (const u32 failure = hooks.find_object(handle, id, value->type, &object, &type)) {
-    return failure == kNoMemoryForObject ? ZOPGET_NO_MEMORY : ZOPGET_OK;
-  }
-  if (type == value->type &&
-      hooks.store_object(type, value->address, value->capacity, object) != 0) {
-    OX_RAISE(u"CALL_FUNCTION_ILLEGAL_OBJECT_SIZE", value->capacity);
-  }
+  const u32 failure = hooks.find_object(handle, id, value->type, &object, &type);
+  if (const GetCode end = still_there(ref)) return end;
+  if (failure != 0) return failure == kNoMemoryForObject ? ZOPGET_NO_MEMORY : ZOPGET_OK;
+  if (type != value->type) return ZOPGET_OK;
+  const bool fits = hooks.store_object(type, value->address, value->capacity, object) == 0;
+  if (const GetCode end = still_there(ref)) return end;
+  if (!fits) OX_RAISE(u"CALL_FUNCTION_ILLEGAL_OBJECT_SIZE", value->capacity);
   return ZOPGET_OK;
 }
 

@@ -10,6 +10,7 @@
 #include "call/structure_types.h"
 #include "call/table_delta_trace.h"
 #include "call/table_writer.h"
+#include "core/connection_errors.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "tables/raise.h"
@@ -176,18 +177,19 @@ IoCode put_value(const ZopCntl& connection, const Parameter& parameter) {
                                         : put_structure(connection, parameter);
 }
 
-Uuid register_object(ZOP_HANDLE handle, u32 type, const void* object, u32 size,
-                     const VEM_UC* name) {
+IoCode register_object(ZOP_HANDLE handle, u32 type, const void* object, u32 size,
+                       const VEM_UC* name, Uuid* id) {
   constexpr u32 kConnectToHandle = 1;
   void* pointer = nullptr;
   if (size != sizeof pointer) OX_RAISE_AS(u"put_object", u"CALL_FUNCTION_OBJECT_SIZE", size, name);
   std::memcpy(&pointer, object, sizeof pointer);
-  Uuid id = {};
-  if (const u32 failure =
-          zop_call_hooks.register_object(handle, pointer, type, kConnectToHandle, &id)) {
-    OX_RAISE_AS(u"put_object", u"CALL_FUNCTION_ROT_REGISTER", name, failure);
-  }
-  return id;
+  const ZopCntl* const connection = zop_get_cntl(handle);
+  if (!connection) return ZOPIO_ERROR_NOHANDLE;
+  const ConnectionRef ref = ConnectionRef::of(*connection);
+  const u32 failure = zop_call_hooks.register_object(handle, pointer, type, kConnectToHandle, id);
+  if (const IoCode end = zop_check_still_open(ref)) return end;
+  if (failure != 0) OX_RAISE_AS(u"put_object", u"CALL_FUNCTION_ROT_REGISTER", name, failure);
+  return ZOPIO_OK;
 }
 
 }  // namespace
@@ -294,7 +296,9 @@ IoCode put_object(ZOP_HANDLE handle, u16 id, u32 type, const void* object, u32 s
                 object_id.begin());
   } else if (type == ZOPTYPE_OXIL4OBJECT || type == ZOPTYPE_IUNKNOWN ||
              type == ZOPTYPE_CORBA_OBJECT) {
-    object_id = register_object(handle, type, object, size, name);
+    if (const IoCode failure = register_object(handle, type, object, size, name, &object_id)) {
+      return failure;
+    }
   } else {
     VEM_UC place[40];
     snprintfTruncU16(place, std::size(place), u"%p + %u", object, size);

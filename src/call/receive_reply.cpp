@@ -85,7 +85,10 @@ GetCode run_loop(ZOP_HANDLE handle, ReceivePhase phase, ZopRecvDesc& descriptor)
   const AmidMessage receiving(descriptor.cntl, &OpenCalls::receiving);
   // A connection that has failed before has said why.
   if (descriptor.cntl && descriptor.cntl->error_state == ZOPIO_OK) zop_clear_last_failure();
-  if (descriptor.cntl) zop_note_values_read(*descriptor.cntl);
+  if (descriptor.cntl) {
+    descriptor.cntl->calls.taking_reply = awaits_reply;
+    zop_note_values_read(*descriptor.cntl);
+  }
   delta_set_enabled(handle, true);
   ox_zopstartread(handle);
   if (descriptor.cntl) descriptor.bytes_before = descriptor.cntl->statistics.read_bytes;

@@ -124,6 +124,24 @@ TEST_F(Serving, AHeadThatCannotBeReadClosesTheConnection) {
   }
 }
 
+TEST_F(Serving, ACallerThatAbortsBetweenItsCallsHasClosed) {
+  partner.serve(text(kIdErrorName, u"ZOP_EXTERNAL_ABORT") + text(kIdMessageText, u"Bye") +
+                container(kIdEnd));
+  EXPECT_EQ(ZopGetNameU(server, name), ZOP_FAILURE);
+  EXPECT_EQ(ToldError::ask(), (ToldError{ZOP_ERROR_SYSTEM_FAILURE, u"ZOP_ERROR_SYSTEM_FAILURE",
+                                         u"connection closed without message"}));
+}
+
+TEST_F(Serving, ACallWhoseConnectionEndsWhileItIsJudgedFailsAsClosed) {
+  connection().logon_handler = [](ZOP_HANDLE judged, const ZOP_AUTHORITY*, VEM_UC*) {
+    std::jthread([judged] { ZopCloseU(judged); });
+    return i32{0};
+  };
+  partner.serve(call_of(u"Z_A"));
+  EXPECT_EQ(ZopGetNameU(server, name), ZOP_FAILURE);
+  EXPECT_EQ(ToldError::ask().message, u"Invalid ZOP handle or connection already closed");
+}
+
 TEST_F(Serving, TheLogonHandlerSeesEachCallOnceAndMayRefuse) {
   static std::vector<ZOP_AUTHORITY> asked;
   zop_call_hooks.dispatch_internal = dispatch_ping;

@@ -228,7 +228,8 @@ u32 alignment_of(u32 type, Layout layout) {
 
 // An earlier version of the partner's structure has fewer fields, and ends with its padding. Where
 // that reaches into the next field, none of this has arrived.
-std::size_t without_padding(const FieldPlan& plan, Layout layout, std::size_t size) {
+std::size_t without_padding(const FieldPlan& plan, Layout layout, Source from, Padding padding) {
+  const std::size_t size = from.size();
   if (size >= plan.length(layout)) return size;
   std::size_t arrived = size;
   u64 end = 0;
@@ -236,9 +237,10 @@ std::size_t without_padding(const FieldPlan& plan, Layout layout, std::size_t si
   plan.for_each(layout, [&](const PlannedField& field) {
     const u64 field_end = u64{field.partner_offset} + field.partner_length;
     if (field_end > size) {
-      if (zop_type_align_up(end, alignment) == size) {
-        arrived = std::min<std::size_t>(size, field.partner_offset);
-      }
+      const Source part = part_of(from, field.partner_offset, field.partner_length);
+      const bool may_be_padding = padding == Padding::kAnyBytes || fixed_length(field.type) != 0 ||
+                                  std::ranges::count(part, 0) == std::ssize(part);
+      if (may_be_padding && zop_type_align_up(end, alignment) == size) arrived = size - part.size();
       return false;
     }
     end = field_end;
@@ -264,9 +266,11 @@ GetCode for_received_fields(const FieldPlan& plan, Layout layout, std::size_t si
   return code;
 }
 
-GetCode from_own_layout(const ZopCntl& connection, const FieldPlan& plan, Source from, Target to) {
+GetCode from_own_layout(const ZopCntl& connection, const FieldPlan& plan, Source from, Target to,
+                        Padding padding) {
   const bool is_short = from.size() < to.size();
-  const Target received = is_short ? to.first(without_padding(plan, kOwnLayout, from.size())) : to;
+  const Target received =
+      is_short ? to.first(without_padding(plan, kOwnLayout, from, padding)) : to;
   const bool converts = connection.format.needs_conversion || plan.holds_addresses();
   copy_bytes(from, to);
   if (!is_short && !converts) return ZOPGET_OK;
@@ -280,8 +284,8 @@ GetCode from_own_layout(const ZopCntl& connection, const FieldPlan& plan, Source
       });
 }
 
-GetCode from_other_layout(const ZopCntl& connection, const FieldPlan& plan, Source from,
-                          Target to) {
+GetCode from_other_layout(const ZopCntl& connection, const FieldPlan& plan, Source from, Target to,
+                          Padding padding = Padding::kZeros) {
   if (!clear_behind(plan, to, 0)) {
     ZOP_TRACE(connection, u" Error %s [%u]> ox_f_clear failed (%u)", u"zop_convert_view",
               connection.handle, ZOPGET_CONVERSION);
@@ -289,7 +293,7 @@ GetCode from_other_layout(const ZopCntl& connection, const FieldPlan& plan, Sour
   }
   if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
   const Layout layout = layout_for(connection.format.char_size);
-  return for_received_fields(plan, layout, without_padding(plan, layout, from.size()), to.size(),
+  return for_received_fields(plan, layout, without_padding(plan, layout, from, padding), to.size(),
                              [&](const PlannedField& field) {
                                return receive_field(
                                    connection, field.type, field.number,
@@ -364,12 +368,12 @@ IoCode zop_convert_to_partner(const ZopCntl& connection, const FieldPlan& plan, 
 }
 
 GetCode zop_convert_from_partner(const ZopCntl& connection, const FieldPlan& plan, const u8* bytes,
-                                 u32 size, void* target, u32 capacity) {
+                                 u32 size, void* target, u32 capacity, Padding padding) {
   const Source from(bytes, size);
   const Target to(static_cast<u8*>(target), capacity);
   return layout_for(connection.format.char_size) == kOwnLayout
-             ? from_own_layout(connection, plan, from, to)
-             : from_other_layout(connection, plan, from, to);
+             ? from_own_layout(connection, plan, from, to, padding)
+             : from_other_layout(connection, plan, from, to, padding);
 }
 
 GetCode zop_clear_value(const ZopValueInfo* value, u32 char_size) {

@@ -15,6 +15,13 @@
 IoCode zop_convert_to_partner(const ZopCntl& connection, const FieldPlan& plan, const void* value,
                               u32 size, u8* converted);
 
+// What an earlier version of a structure may hold behind its last field, where this one has one
+// more. Anything else there is that field, which is shorter at the partner.
+enum class Padding : u8 {
+  kZeros,
+  kAnyBytes,  // in the lines of a reply: older servers don't clear them
+};
+
 // Makes a structure of the size bytes that any partner sent for it. Every one of the capacity bytes
 // at target is written, and none beyond: fields that did not arrive get their initial contents.
 // The bytes of a partner of the own layout may lie at target already; if they fill it and the
@@ -26,7 +33,8 @@ IoCode zop_convert_to_partner(const ZopCntl& connection, const FieldPlan& plan, 
 // end within a field that is no text, bytes or padding. That or ZOPGET_CONVERSION: a field has no
 // initial contents. ZOPGET_INVALID: a partner_fault.
 GetCode zop_convert_from_partner(const ZopCntl& connection, const FieldPlan& plan, const u8* bytes,
-                                 u32 size, void* target, u32 capacity);
+                                 u32 size, void* target, u32 capacity,
+                                 Padding padding = Padding::kZeros);
 
 // Blanks, zero digits or zero over the whole capacity, whatever has been received.
 // ZOPGET_CONVERSION for a type that has no initial contents.

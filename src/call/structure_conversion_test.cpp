@@ -34,10 +34,11 @@ class StructureConversion : public ConnectionTest {
     format.needs_conversion = format.code_page_differs = format.code_page != code_page_of(u"4103");
   }
 
-  Bytes received(const FieldPlan& plan, const Bytes& bytes, GetCode expected = ZOPGET_OK) {
+  Bytes received(const FieldPlan& plan, const Bytes& bytes, GetCode expected = ZOPGET_OK,
+                 Padding padding = Padding::kZeros) {
     Bytes target(plan.length(kOwnLayout), kOld);
     EXPECT_EQ(zop_convert_from_partner(connection, plan, bytes.data(), bytes.size(), target.data(),
-                                       target.size()),
+                                       target.size(), padding),
               expected);
     return target;
   }
@@ -124,6 +125,23 @@ TEST_F(StructureConversion, ThePaddingOfAShorterStructureIsNoPartOfTheNextField)
   partner(2, u"4103");
   EXPECT_EQ(received(plan, number + bytes_of(u"abc") + Bytes(2)), expected);
   received(plan, number + bytes_of(u"abc") + Bytes(4), ZOPGET_BAD_PARAMETER);
+}
+
+TEST_F(StructureConversion, WhatLiesWhereAnOlderStructureHasPaddingIsAShorterField) {
+  const auto lengthened = [](u32 type, u32 length) {
+    return FieldPlan(
+        install({{u"I", ZOPTYPE_INT, 4}, {u"C", ZOPTYPE_CHAR, 2}, {u"X", type, length}}), 0);
+  };
+  const Bytes begin = {1, 2, 3, 4, 'a', 0};
+  partner(2, u"4103");
+  const FieldPlan text = lengthened(ZOPTYPE_CHAR, 4);
+  EXPECT_EQ(received(text, begin + bytes_of(u"X")), begin + bytes_of(u"X ") + Bytes(2));
+  EXPECT_EQ(received(text, begin + bytes_of(u"X"), ZOPGET_OK, Padding::kAnyBytes),
+            begin + bytes_of(u"  ") + Bytes(2));
+  received(lengthened(ZOPTYPE_NUM, 6), begin + bytes_of(u"7"), ZOPGET_BAD_PARAMETER);
+  // No date was ever shorter.
+  EXPECT_EQ(received(lengthened(ZOPTYPE_DATE, 16), begin + Bytes{7, 7}),
+            begin + bytes_of(u"00000000") + Bytes(2));
 }
 
 TEST_F(StructureConversion, FieldsThatDidNotArriveAreInitial) {

@@ -280,9 +280,11 @@ bool tab_search_init(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 lines, u32 
 }
 
 ZopValueInfo line_value(const ZopRecvDesc& descriptor) {
-  return {.capacity = ItLengU(descriptor.table),
-          .type = descriptor.line_type,
-          .description = descriptor.current};
+  ZopValueInfo line = {.capacity = ItLengU(descriptor.table),
+                       .type = descriptor.line_type,
+                       .description = descriptor.current};
+  line.description.resolved = true;
+  return line;
 }
 
 ZopTypeDescription line_description_of(const DELTA_HEAD* head) {

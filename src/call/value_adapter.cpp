@@ -88,6 +88,8 @@ ValueAdapter::ValueAdapter(const ZopCntl& connection, const ZopValueInfo& value)
       capacity_(value.capacity),
       may_be_terminated_(form_of(type_) == kFormDigits && !is_narrow(connection)),
       converts_(!value.no_convert && !arrives_in_own_form(connection)),
+      padding_(value.description.resolved && connection.calls.taking_reply ? Padding::kAnyBytes
+                                                                           : Padding::kZeros),
       needed_(value.capacity) {
   const u64 most = std::min(kMostBytesForOne * capacity_, kLongestText);
   if (type_ == ZOPTYPE_STRUCTURE) {
@@ -170,7 +172,7 @@ GetCode ValueAdapter::store(const u8* bytes, u32 length, u8* target, u32* receiv
   *received = std::min(count, capacity_);
   if (type_ == ZOPTYPE_STRUCTURE) {
     const GetCode result =
-        zop_convert_from_partner(connection_, plan_, bytes, count, target, capacity_);
+        zop_convert_from_partner(connection_, plan_, bytes, count, target, capacity_, padding_);
     return result == ZOPGET_BAD_PARAMETER ? length_mismatch(count) : result;
   }
   if (!in_place_) {

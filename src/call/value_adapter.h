@@ -3,8 +3,7 @@
 // into this side's code page, byte order and format of floating-point numbers.
 #pragma once
 
-#include "call/field_plan.h"
-#include "core/control_block.h"
+#include "call/structure_conversion.h"
 
 inline bool arrives_in_own_form(const ZopCntl& connection) {
   return connection.format.char_size == sizeof(VEM_UC) && !connection.format.needs_conversion;
@@ -46,6 +45,7 @@ class ValueAdapter {
   const u32 capacity_;
   const bool may_be_terminated_;  // digits from a partner with 16-bit characters
   const bool converts_;
+  const Padding padding_;
   bool in_place_ = true;
   u32 needed_;
   FieldPlan plan_;  // of a structure

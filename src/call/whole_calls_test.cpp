@@ -830,6 +830,53 @@ TEST_F(ConversationTest, ANewerCallersFieldInThePaddingReturnsFromACallBack) {
   EXPECT_EQ(std::memcmp(ItGetLineU(table.get(), 1), &row, sizeof row), 0);
 }
 
+// The last field is longer on the side that receives. In a reply it would be an older server's
+// padding.
+TEST_F(ConversationTest, ALengthenedLastFieldArrivesFromACaller) {
+  struct Row {
+    i32 number;
+    VEM_UC text, last;
+  };
+  constexpr u32 kLongerWidth = 12;
+  const auto install_with = [](u32 last_length) {
+    const ZOP_TYPE_ELEMENT fields[] = {{u"NUMBER", ZOPTYPE_INT, 4},
+                                       {u"TEXT", ZOPTYPE_CHAR, 2},
+                                       {u"LAST", ZOPTYPE_CHAR, last_length}};
+    return install_structure(fields);
+  };
+  const ZOP_TYPEHANDLE shorter = install_with(2), longer = install_with(4);
+  const auto last_of = [](const void* row) {
+    return std::u16string(static_cast<const VEM_UC*>(row) + 3, 2);
+  };
+  Row row = {1, u'a', u'X'};
+  const auto table_of_row = [&] {
+    OwnedTable table(ItCreateU(u"ROWS", sizeof row, 0, 0));
+    std::memcpy(ItAppLineU(table.get()), &row, sizeof row);
+    return table;
+  };
+  std::u16string arrived;
+  functions[u"Z_ROWS"] = [&](ZOP_HANDLE server) {
+    VEM_UC value[kLongerWidth / 2];
+    const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"ROW", longer, value), ZOP_PARAM_END};
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"SENT", longer, kLongerWidth, nullptr), ZOP_TABLE_END};
+    if (const ZOP_RC rc = ZopGetDataU(server, importing, tables)) return rc;
+    arrived = last_of(value) + last_of(ItGetLineU(tables[0].ithandle, 1));
+    ItDeleteU(tables[0].ithandle);
+    const OwnedTable answer = table_of_row();
+    ZOP_TABLE answers[] = {ZOP_TABLE_PARAM(u"ROWS", shorter, sizeof row, answer.get()),
+                           ZOP_TABLE_END};
+    return ZopSendDataU(server, nullptr, answers);
+  };
+  connect();
+  const OwnedTable sent = table_of_row(), rows(ItCreateU(u"ROWS", kLongerWidth, 0, 0));
+  const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"ROW", shorter, row), ZOP_PARAM_END};
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"SENT", shorter, sizeof row, sent.get()),
+                        ZOP_TABLE_PARAM(u"ROWS", longer, kLongerWidth, rows.get()), ZOP_TABLE_END};
+  ASSERT_EQ(call(u"Z_ROWS", importing, nullptr, tables), ZOP_OK);
+  EXPECT_EQ(arrived, u"X X ");
+  EXPECT_EQ(last_of(ItGetLineU(rows.get(), 1)), u"  ");
+}
+
 // The client knows two fields. The mark lies in its padding.
 TEST_F(ConversationTest, ANewerServersFieldStaysWhenTheTableHasChangedDuringTheCall) {
   struct Row {

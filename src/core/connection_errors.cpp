@@ -97,6 +97,15 @@ IoCode zop_fail(ZopCntl& connection, IoCode code, u32 line) {
   return print(code, u"oxzopio", line);
 }
 
+IoCode zop_check_still_open(ConnectionRef ref, u32 line) {
+  const ZopCntl* const connection = ref.get();
+  if (connection && !connection->state.closed) return ZOPIO_OK;
+  const ZopThreadGlobals* const thread = zop_get_globals();
+  const bool is_known = thread && thread->last.failed == ref && thread->last.io_error != ZOPIO_OK;
+  return is_known ? thread->last.io_error
+                  : zop_report_io_error(ZOPIO_ERROR_DEALLOCATED, u"oxzopio", line);
+}
+
 void SetErrorState(ZOP_HANDLE handle, IoCode state, u32 line) {
   if (ZopCntl* connection = zop_get_cntl_any(handle)) store_error_state(*connection, state, line);
 }

@@ -9,6 +9,7 @@
 #include <source_location>
 
 #include "core/control_block.h"
+#include "core/thread_globals.h"
 
 // Only records it in the thread. ZOPIO_ERROR_NOMEM when the thread has no block.
 IoCode zop_set_io_error(IoCode code, u32 line);
@@ -26,6 +27,11 @@ IoCode zop_fail(ZopCntl& connection, IoCode code,
 // for it would free the one that the thread had used before.
 void zop_note_bad_handle(ZOP_HANDLE handle, u32 line);  // without a word in the error file
 IoCode zop_report_bad_handle(ZOP_HANDLE handle, u32 line = std::source_location::current().line());
+
+// Behind code of the program that has run amid a message, when others had their turn: ZOPIO_OK, or
+// the code with which the connection has ended meanwhile. That is then the thread's last error.
+IoCode zop_check_still_open(ConnectionRef connection,
+                            u32 line = std::source_location::current().line());
 
 // The error state. With zop/check_io_error_state set to 0 or -1, checking always answers ZOPIO_OK.
 void SetErrorState(ZOP_HANDLE handle, IoCode state, u32 line);

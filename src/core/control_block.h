@@ -298,6 +298,7 @@ struct OpenCalls {
   bool answer_leaves;  // its end may still be held back by the transport
   bool judging;
   bool receiving;
+  bool taking_reply;  // that message is, or the last one was, the reply to a call of this side's
   bool composing;
   bool awaits_confirmation;  // of a transaction
 };

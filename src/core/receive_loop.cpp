@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/big_endian.h"
+#include "core/connection_errors.h"
 #include "core/connection_lifecycle.h"
 #include "core/connection_options.h"
 #include "core/container_reader.h"
@@ -312,6 +313,15 @@ const Rule& rule_of(u16 id) {
   return zopget_set_error(ZOPGET_CHAIN_BROKEN, kStepHandlerLength);
 }
 
+[[gnu::cold]] GetCode refuse(const Rule& rule, ReceivePhase phase) {
+  zopget_set_error(ZOPGET_WRONG_PHASE, rule.allowed.step);
+  // In place of a call, only a caller that gives up tells of an error.
+  if (phase == kPhaseCallHead && rule.handler == &calls.error_info) {
+    zop_set_message_quiet(u"connection closed without message");
+  }
+  return ZOPGET_WRONG_PHASE;
+}
+
 // All behind the head: the handler, then what it has left.
 GetCode serve(const Rule& rule, ReceivedContainer& container, ZopCntl& connection, u32 serial) {
   const u16 id = container.id;
@@ -322,8 +332,10 @@ GetCode serve(const Rule& rule, ReceivedContainer& container, ZopCntl& connectio
 
   const u64 start = connection.statistics.read_bytes;
   if (const GetCode result = handler(container)) return result;
-  // A handler has hidden a failed read, and the block may be another connection's by now.
+  // A handler has hidden a failed read, or run code of the program meanwhile. The block may be
+  // another connection's by now.
   if (!connection.in_use || connection.serial != serial) [[unlikely]] {
+    zop_check_still_open({container.handle, serial});
     return zopget_set_error(ZOPGET_READ_ERROR, kStepConnectionLost);
   }
 
@@ -362,9 +374,8 @@ GetCode get_run(ZOP_HANDLE handle, ReceivePhase phase, u32 raw_length, ZopRecvDe
 
     const Rule& rule = rule_of(id);
     const PhaseSet now = set_of(phase);
-    if ((rule.allowed.phases & now) == 0) [[unlikely]] {
-      return zopget_set_error(ZOPGET_WRONG_PHASE, rule.allowed.step);
-    }
+    if ((rule.allowed.phases & now) == 0) [[unlikely]]
+      return refuse(rule, phase);
     container.id = id;
     container.length = length;
     container.phase = phase;

@@ -31,6 +31,7 @@ constexpr VEM_UC kModule[] = u"zopcpix";
 constexpr VEM_UC kClosedText[] = u"connection closed";
 constexpr i32 kNoLimit = -1;
 constexpr u32 kHandshakeEndsAfterReply = 0x200;
+constexpr std::size_t kFreeHeadLength = 12;
 
 bool is_over(const CpixDrvBlock& state) { return state.closed || state.broken; }
 
@@ -127,14 +128,27 @@ bool remove_logon_prefix(ZopDriverBlock* block, u8* data, u32* length) {
 }
 
 // A partner that ends without a message may say why, in EBCDIC, often behind a head with "FREE".
+bool has_free_head(std::span<const u8> data) {
+  constexpr u8 kWord[] = {0xC6, 0xD9, 0xC5, 0xC5};
+  return data.size() >= kFreeHeadLength && std::ranges::equal(data.first(4), kWord);
+}
+
+// Or a message has broken off, whose data are for no log.
+bool are_last_words(const ZopDriverBlock* block, std::span<const u8> data) {
+  constexpr u8 kAboveContainers = 0x07;  // the first byte of their ids
+  if (has_free_head(data)) return true;
+  if (zop_get_cntl_any(block->own_handle)->io.within_message) return false;
+  if (block->cpix.check_first) {
+    const std::size_t prefix = zop_cpix_find_logon_prefix(data).length;
+    data = data.subspan(std::min(prefix, data.size()));
+  }
+  return !data.empty() && data[0] >= kAboveContainers;
+}
+
 void take_last_words(CpixDrvBlock& state, std::span<const u8> words) {
-  constexpr u8 kHeadWord[] = {0xC6, 0xD9, 0xC5, 0xC5};
-  constexpr std::size_t kHeadLength = 12;
   constexpr std::size_t kLongest = 511;
   words = words.first(std::min(words.size(), kLongest));
-  if (words.size() >= kHeadLength && std::ranges::equal(words.first(4), kHeadWord)) {
-    words = words.subspan(kHeadLength);
-  }
+  if (has_free_head(words)) words = words.subspan(kFreeHeadLength);
   if (words.empty()) return zop_clear_message();
 
   VEM_UC text[kLongest + 2] = {};
@@ -272,12 +286,14 @@ i32 zop_cpix_deallocated(ZopDriverBlock* block, u32 data_received, const u8* dat
     zop_set_message_quiet(u"connection closed without message (CM_NO_DATA_RECEIVED)");
     return kFailed;
   }
-  if (length != 0 && data[length == 1 ? 0 : length - 2] != kEndMarkerByte) {
+  const bool is_whole = length != 0 && data[length == 1 ? 0 : length - 2] == kEndMarkerByte;
+  if (length != 0 && !is_whole && are_last_words(block, {data, length})) {
     take_last_words(state, {data, length});
     return kFailed;
   }
-  zop_set_message_quiet(u"connection closed without message");
-  if (length != 0) return kDone;
+  zop_set_message_quiet(u"connection closed %s",
+                        length == 0 || is_whole ? u"without message" : u"amid a message");
+  if (is_whole) return kDone;
   set_text(state.msg, zop_get_message());
   return kFailed;
 }

@@ -32,7 +32,7 @@ void zop_cpix_wait(ZopDriverBlock* block, u8* buffer, u32 room, u32* received); 
 i32 zop_cpix_flush_read(ZopDriverBlock* block);
 
 // The partner has ended the conversation. 0: with the end of a message, which is to be delivered.
-// 1: with nothing, or with a text that becomes the thread's message.
+// 1: with nothing, amid a message, or with a text that becomes the thread's message.
 i32 zop_cpix_deallocated(ZopDriverBlock* block, u32 data_received, const u8* data, u32 length);
 
 // Gives up the receive of the last listen. -1: the conversation has ended.

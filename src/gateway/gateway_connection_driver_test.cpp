@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "core/gateway_texts.h"
+#include "gateway/logon_record.h"
 #include "gateway/program_arguments.h"
 #include "gateway/test_connects.h"
 #include "gateway/test_conversation.h"
@@ -61,6 +62,29 @@ TEST_F(ConnectionDriverTest, AnyOtherDataThatComesWithTheEndIsItsReason) {
                                   {"", "connection closed without message"}};
   for (const auto& [sent, shown] : cases) {
     ask(CM_DEALLOCATED_NORMAL, sent.empty() ? Bytes{} : ebcdic(sent));
+    EXPECT_EQ(read(), 1);
+    EXPECT_EQ(last_error().io_error, ZOPIO_ERROR_DEALLOCATED);
+    EXPECT_EQ(message(), shown);
+  }
+}
+
+TEST_F(ConnectionDriverTest, NoDataOfAMessageThatBreaksOffAreItsReason) {
+  enum Place { kAtBeginning, kAmidMessage, kFirstOfServer };
+  const std::string broken = "connection closed amid a message";
+  const Bytes container = {0x02, 0x03, 0, 9, 's', 'e', 'c', 'r', 'e', 't'};
+  const auto record = zop_cpix_make_logon_record(ZopOpenInfo::blank());
+  Bytes first(record.begin(), record.end());
+  first.insert(first.end(), container.begin(), container.end());
+  const std::tuple<Place, Bytes, std::string> cases[] = {
+      {kAtBeginning, container, broken},
+      {kAmidMessage, ebcdic("a secret"), broken},
+      {kAmidMessage, ebcdic("FREE12345678No more room"), "No more room"},
+      {kFirstOfServer, first, broken},
+      {kFirstOfServer, ebcdic("The end"), "The end"}};
+  for (const auto& [place, data, shown] : cases) {
+    ask(CM_DEALLOCATED_NORMAL, data);
+    block_of(block->own_handle).io.within_message = place == kAmidMessage;
+    block->cpix.check_first = place == kFirstOfServer;
     EXPECT_EQ(read(), 1);
     EXPECT_EQ(last_error().io_error, ZOPIO_ERROR_DEALLOCATED);
     EXPECT_EQ(message(), shown);

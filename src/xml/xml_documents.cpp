@@ -5,6 +5,7 @@
 #include "call/api_entry.h"
 #include "call/call_hooks.h"
 #include "call/received_parameter_lookup.h"
+#include "core/connection_errors.h"
 #include "core/container_ids.h"
 #include "core/thread_block.h"
 #include "xml/xml_streams.h"
@@ -39,8 +40,6 @@ const XMLTag* read_root(XMLParser& parser, const xzop_read_ctx& stream) {
                           (stream.is_cut && parser.status == XML_UNCLOSED_ROOT);
   return is_whole && is_excused ? first : nullptr;
 }
-
-bool is_gone(const ZopCntl* connection) { return !connection || connection->state.closed; }
 
 ZOP_RC refuse_without_root(const XMLParser& parser, const xzop_read_ctx& stream,
                            const ZopCntl* connection) {
@@ -169,6 +168,7 @@ void zop_install_xml() {
         xzop_import(container.handle, container.descriptor, container.id, container.length);
     return rc == ZOP_OK                    ? ZOPGET_OK
            : rc == ZOP_MEMORY_INSUFFICIENT ? ZOPGET_NO_MEMORY
+           : rc == ZOP_CLOSED              ? ZOPGET_READ_ERROR
                                            : ZOPGET_BAD_PARAMETER;
   };
 }
@@ -189,10 +189,13 @@ ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 argum
   const ConnectionRef connection = {handle, descriptor->serial};
   if (root == nullptr) return refuse_without_root(parser, stream, connection.get());
 
+  // The program's callback may end it.
+  const auto is_gone = [=] { return zop_check_still_open(connection) != ZOPIO_OK; };
   ZopValueInfo value;
   const bool by_name = xzop_find_parameter(context.get(), root, descriptor, &value);
-  if (is_gone(connection.get())) return ZOP_FAILURE;  // the program's callback has ended it
+  if (is_gone()) return ZOP_CLOSED;
   if (!by_name && !look_up(*descriptor, u"", &value)) return ZOP_OK;
+  if (is_gone()) return ZOP_CLOSED;
   return store(parser.reader->buffer, *descriptor, by_name);
 }
 

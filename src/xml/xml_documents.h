@@ -12,7 +12,8 @@
 void zop_install_xml();
 
 // Behind the head of a container. ZOP_OK when the document is stored or nobody wants it,
-// ZOP_MEMORY_INSUFFICIENT when the program's block cannot grow, else ZOP_FAILURE.
+// ZOP_MEMORY_INSUFFICIENT when the program's block cannot grow, ZOP_CLOSED when the program has
+// ended the connection as it was asked for the parameter, else ZOP_FAILURE.
 // Callers rely on: any id but kIdXmlDocument fails, and nothing is read.
 ZOP_RC xzop_import(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 argument);
 

@@ -89,6 +89,7 @@ RemObjRecord* remObjDrvNewRecord(ZopRot* table, void* object, u32 driver, const 
 }
 
 RemObjRecord* remObjNewProxy(ZOP_HANDLE handle, u32 driver, const Uuid& id) {
+  const ConnectionRef connection = ConnectionRef::of(*zop_get_cntl(handle));
   const RemObjDriver* const slots = remObjGetDriver(driver);
   RemObjRecord* record;
   if (slots != nullptr && slots->create_proxy != nullptr) {
@@ -98,7 +99,7 @@ RemObjRecord* remObjNewProxy(ZOP_HANDLE handle, u32 driver, const Uuid& id) {
   }
   if (record == nullptr) return nullptr;
   // Only now, since the driver may have closed the connection.
-  zop_rot_init_record(record, object_table_for_partner(handle), &id);
+  zop_rot_init_record(record, connection.get() ? object_table_for_partner(handle) : nullptr, &id);
   if (record->table != nullptr) return record;
   zop_rot_release_object(record);
   return nullptr;

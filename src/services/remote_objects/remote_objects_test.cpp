@@ -449,6 +449,51 @@ TEST_F(RemoteObjects, AnotherThreadMayCloseWhileAMethodsTableArrives) {
   closer = {};
 }
 
+TEST_F(RemoteObjects, ACallFailsAsClosedWhenAnotherThreadClosesWhileADriverRuns) {
+  static thread_local ZOP_HANDLE closing;
+  static const auto close = [] {
+    if (closing != 0) std::jthread([handle = std::exchange(closing, 0)] { ZopCloseU(handle); });
+  };
+  const auto with = [](auto change) {
+    RemObjDriver driver = kDriver;
+    change(driver);
+    return driver;
+  };
+  const RemObjDriver drivers[] = {
+      with([](auto& driver) { driver.allocate_record = [] { return close(), allocate(); }; }),
+      with([](auto& driver) {
+        driver.connect = [](auto* record) { return close(), kDriver.connect(record); };
+      }),
+      with([](auto& driver) {
+        driver.create_proxy = [](auto... all) { return close(), kDriver.create_proxy(all...); };
+      }),
+      with([](auto& driver) { driver.convert = [](auto...) { return close(), 1; }; })};
+  ZopInstallFunctionU(
+      u"Z_OBJECT",
+      [](ZOP_HANDLE server) {
+        static Counter answer;
+        void* object = &answer;
+        const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"OBJECT", kType, object), {}};
+        const ZOP_RC rc = ZopGetDataU(server, nullptr, nullptr);
+        return rc != ZOP_OK ? rc : ZopSendDataU(server, exporting, nullptr);
+      },
+      nullptr);
+  for (const RemObjDriver& driver : drivers) {
+    SCOPED_TRACE(&driver - drivers);
+    RemObjInstallDriverU(kType, &driver);
+    void *sent = &own, *received = nullptr;
+    const ZOP_PARAMETER importing[] = {ZOP_PARAM(u"SENT", kType, sent), {}};
+    const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"OBJECT", kType, received), {}};
+    VEM_UC* key;
+    closing = client;
+    EXPECT_EQ(ZopCallReceiveExU(client, u"Z_OBJECT", importing, exporting, nullptr, nullptr, &key),
+              ZOP_CLOSED);
+    EXPECT_EQ(ToldError::ask().message, u"Invalid ZOP handle or connection already closed");
+    hang_up();
+    connect();
+  }
+}
+
 TEST_F(RemoteObjects, ACallIsGoneWithItsConnection) {
   void* const counter = create(client);
   const i32 step = 1;

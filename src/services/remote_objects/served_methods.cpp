@@ -7,6 +7,7 @@
 #include "call/call_names.h"
 #include "call/receive_reply.h"
 #include "core/connection_ending.h"
+#include "core/connection_errors.h"
 #include "core/dialogue.h"
 #include "core/thread_block.h"
 #include "services/remote_objects/driver_reports.h"
@@ -34,10 +35,9 @@ ServedMethod& call_of(const ZopRecvDesc& descriptor) {
 
 ZOP_RC abort_call(ConnectionRef connection, const VEM_UC* reason,
                   i32 line = std::source_location::current().line()) {
+  if (connection.get() == nullptr) return zop_map_receive_rc(zop_check_still_open(connection));
   zop_set_message(u"Invoke failed: %.50s", reason);
-  if (connection.get() != nullptr) {
-    zopAbort_ex(connection.handle, zop_get_message(), kObjectsSource, line);
-  }
+  zopAbort_ex(connection.handle, zop_get_message(), kObjectsSource, line);
   return ZOP_FAILURE;
 }
 
