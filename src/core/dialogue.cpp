@@ -50,7 +50,8 @@ const VEM_UC* reason_against(Use use, Dialogue now) {
   return kReasons[static_cast<u8>(now)][static_cast<u8>(use)];
 }
 
-// All below relies on it, but nothing would show at once: so builds with sanitizers check it.
+// Whatever a program begins relies on it, and without it only other threads would notice, now and
+// then: so builds with sanitizers check it.
 void check_turn([[maybe_unused]] const ZopCntl& connection) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   if (!connection.turn.is_mine()) std::abort();
@@ -86,7 +87,6 @@ IoCode look_ahead(ZopCntl& connection, Dialogue now, Use use, const VEM_UC** rea
 }  // namespace
 
 Dialogue zop_dialogue(const ZopCntl& connection) {
-  check_turn(connection);
   const OpenCalls& calls = connection.calls;
   if (zop_has_ended(connection)) return Dialogue::kEnded;
   if (calls.receiving) return Dialogue::kReceives;
@@ -104,6 +104,7 @@ Dialogue zop_dialogue(const ZopCntl& connection) {
 }
 
 ZOP_RC zop_allow(ZopCntl& connection, Use use) {
+  check_turn(connection);
   const Dialogue now = zop_dialogue(connection);
   const VEM_UC* reason = reason_against(use, now);
   if (const IoCode failure = look_ahead(connection, now, use, &reason)) {

@@ -36,6 +36,7 @@ struct State {
 std::string allowed_uses(ZopCntl& connection) {
   constexpr std::pair<Use, char> kLetters[] = {
       {Use::kCall, 'C'}, {Use::kReceiveReply, 'R'}, {Use::kTakeCall, 'T'}, {Use::kAnswer, 'A'}};
+  const HeldTurn turn(connection.handle);
   std::string letters;
   for (const auto& [use, letter] : kLetters) {
     if (zop_allow(connection, use) == ZOP_OK) letters += letter;
@@ -124,7 +125,10 @@ TEST_F(DialogueTest, TheMessageTellsWhatTheCallsDoNot) {
     connection.calls.awaited = 1;
     has_arrived(connection, first);
     if (!next.empty()) transport.serve(next);
-    EXPECT_EQ(zop_allow(connection, Use::kTakeCall), answer);
+    {
+      const HeldTurn turn(connection.handle);
+      EXPECT_EQ(zop_allow(connection, Use::kTakeCall), answer);
+    }
     if (answer == ZOP_FAILURE) {
       EXPECT_EQ(reason(), u"The reply to an earlier call is here, and must be received");
     }
@@ -133,6 +137,7 @@ TEST_F(DialogueTest, TheMessageTellsWhatTheCallsDoNot) {
   }
   ZopCntl& lost = block_of(transport.open());
   lost.calls.awaited = 1;
+  const HeldTurn turn(lost.handle);
   EXPECT_EQ(zop_allow(lost, Use::kTakeCall), ZOP_CLOSED);
 }
 
