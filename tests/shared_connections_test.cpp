@@ -1,4 +1,7 @@
 // Threads that share a connection: what server.h and client.h promise them.
+#include <csetjmp>
+#include <csignal>
+
 #include "core/freed_handles.h"
 #include "tests/remote_calls.h"
 
@@ -211,6 +214,150 @@ TEST_F(SharedConnection, ACloseOrCancelEndsTheWaitOfAnotherThread) {
     ZopCloseU(client);
   }
   ends.release(std::size(kCases));
+}
+
+// ---- Who ends a connection ----------------------------------------------------------------------
+
+// A gateway that holds the first large message up until it may go on.
+struct HeldUpAnswer {
+  std::binary_semaphore arrives{0}, goes_on{0};
+
+  stand_in::GatewayOptions options() {
+    stand_in::GatewayOptions options;
+    options.observe = [this, is_first = true](stand_in::ByteView message) mutable {
+      if (message.size() < 10'000 || !std::exchange(is_first, false)) return;
+      arrives.release();
+      goes_on.acquire();
+    };
+    return options;
+  }
+};
+
+// Who ends it has its handlers run, on his thread, before he returns.
+struct EndOfSession {
+  std::thread::id closer = std::this_thread::get_id();
+  int closed = 0, freed = 0;
+
+  void attach(ZOP_HANDLE connection) {
+    ASSERT_EQ(ZopAttachContextU(connection, on_end<&EndOfSession::closed>,
+                                on_end<&EndOfSession::freed>, this),
+              ZOP_OK);
+  }
+  template <int EndOfSession::*kCount>
+  static void on_end(ZOP_HANDLE, uint32_t, void* context) {
+    auto& session = *static_cast<EndOfSession*>(context);
+    EXPECT_EQ(std::this_thread::get_id(), session.closer);
+    ++(session.*kCount);
+  }
+};
+
+TEST_F(SharedConnection, ACloseLetsAnAnswerLeaveUnlessItsCallerHasFallenSilent) {
+  for (const bool is_silent : {false, true}) {
+    SCOPED_TRACE(is_silent);
+    HeldUpAnswer held;
+    const remote::Lines lines = remote::random_lines(is_silent ? 100'000 : 10'000);
+    function = [&](ZOP_HANDLE connection) {
+      ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), nullptr),
+                            ZOP_TABLE_END};
+      EXPECT_EQ(ZopGetDataU(connection, nullptr, tables), ZOP_OK);
+      remote::append(tables[0].ithandle, lines);
+      EXPECT_EQ(ZopSendDataU(connection, nullptr, tables) == ZOP_OK, !is_silent);
+      return ZOP_RC{ZOP_OK};
+    };
+    remote::Site site(held.options());
+    const ZOP_HANDLE server = remote::accept(site.registration());
+    EndOfSession session;
+    session.attach(server);
+    site.add_server([=] { return remote::serve(server); });
+    std::jthread caller([&] {
+      const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+      ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
+      ItAppLineU(table);
+      ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
+                            ZOP_TABLE_END};
+      VEM_UC* exception;
+      const ZOP_RC rc = ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, tables, &exception);
+      EXPECT_EQ(rc == ZOP_OK, !is_silent) << last_error().message;
+      if (!is_silent) {
+        EXPECT_EQ(ItFillU(table), lines.size() + 1);
+      }
+      ItDeleteU(table);
+      ZopCloseU(client);
+    });
+    held.arrives.acquire();
+    std::jthread gateway([&] {
+      std::this_thread::sleep_for(is_silent ? 5s : 100ms);
+      held.goes_on.release();
+    });
+    EXPECT_EQ(ZopIsValidHandleU(server, nullptr), ZOP_OK);
+    const auto start = std::chrono::steady_clock::now();
+    ZopCloseU(server);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
+    EXPECT_EQ(session.closed, 1);
+    EXPECT_EQ(session.freed, 1);
+  }
+}
+
+// The function has done its work, so its caller must not hear of a failure.
+TEST_F(SharedConnection, WhoClosesAllSparesTheAnswersOfOtherThreads) {
+  std::binary_semaphore runs(0), goes_on(0);
+  function = [&](ZOP_HANDLE connection) {
+    runs.release();
+    goes_on.acquire();
+    EXPECT_EQ(ZopGetDataU(connection, nullptr, nullptr), ZOP_OK);
+    return ZopSendDataU(connection, nullptr, nullptr);
+  };
+  remote::Site site;
+  const ZOP_HANDLE server = remote::accept(site.registration());
+  remote::Server& loop = site.add_server([=] { return remote::serve(server); });
+  std::jthread caller([&] {
+    const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+    EXPECT_EQ(remote::add(client, 1, 2, u"Z_TEST").rc, ZOP_OK) << last_error().message;
+    EXPECT_NE(ZopCallU(client, u"Z_TEST", nullptr, nullptr), ZOP_OK);
+    ZopCloseU(client);
+  });
+  runs.acquire();
+  ZopCloseU(0);
+  goes_on.release();
+  caller.join();
+  EXPECT_NE(loop.await_end().rc, ZOP_OK);
+}
+
+// By alarm(), say: as a time limit, or when the program is to stop.
+TEST_F(SharedConnection, ASignalsHandlerEndsOrLeavesTheWaitOfItsThread) {
+  static sigjmp_buf behind_call;
+  static bool jumps;
+  std::counting_semaphore served(0), ends(0);
+  function = [&](ZOP_HANDLE connection) {
+    served.release();
+    ends.acquire();
+    return ZopSendDataU(connection, nullptr, nullptr);
+  };
+  std::signal(SIGUSR1, [](int) { jumps ? siglongjmp(behind_call, 1) : ZopCloseU(0); });
+  remote::Site site;
+  constexpr int kRounds = 40;  // until the handles are given again
+  for (int round = 0; round < kRounds; ++round) {
+    jumps = round % 2 == 0;
+    std::atomic<ZOP_HANDLE> client = 0;
+    std::jthread caller([&] {
+      client = site.connect(Partner::kStarted);
+      VEM_UC* exception;
+      if (sigsetjmp(behind_call, 1) == 0) {
+        EXPECT_NE(ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception),
+                  ZOP_OK);
+        EXPECT_FALSE(jumps);
+      }
+      ZopCloseU(client);
+    });
+    served.acquire();
+    while (!zop_get_cntl(client)->turn.is_awaiting_input()) std::this_thread::yield();
+    pthread_kill(caller.native_handle(), SIGUSR1);
+    caller.join();
+    const ZOP_HANDLE other = site.connect(Partner::kStarted);
+    EXPECT_EQ(remote::add(other, round, 2), (remote::Sum{ZOP_OK, round + 2}));
+    ZopCloseU(other);
+  }
+  ends.release(kRounds);
 }
 
 // Another thread has closed all connections, and spared this one as its server waits there: that
