@@ -17,9 +17,10 @@ ZOP_RC read_and_find(ZOP_HANDLE handle, VEM_UC* name, ZOP_ONCALL* handler) {
   return ZOP_OK;
 }
 
-// A function may call its caller back, who may answer with another call. Each takes stack, and the
-// partner chooses how many. Behind it the thread no longer has its turn: another one may be at work
-// on the answer, for as long as the caller takes to read that.
+// Returns without the turn, which another thread may have: it may be at work on the answer, for as
+// long as the caller takes to read that.
+// The function may call its caller back, who may answer with another call. Each takes stack, and
+// the partner chooses how many.
 ZOP_RC serve(ZOP_ONCALL handler, ZOP_HANDLE handle) {
   ZopCntl& connection = *zop_get_cntl(handle);
   const ServedCall served(connection);

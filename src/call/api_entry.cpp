@@ -36,8 +36,8 @@ bool is_owner(const ZopThreadGlobals* thread, ZOP_HANDLE handle, const ZopCntl* 
 
 }  // namespace
 
-ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, u32 flags,
-                            bool* traced, ZopCntl** connection) {
+ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, u32 flags, bool* traced,
+                            ZopCntl** connection) {
   const ZopThreadGlobals* const thread = zop_get_globals();
   *connection = nullptr;
   *traced = zop_is_trace_on(handle);

@@ -24,8 +24,8 @@ enum EntryFlags : u32 {
 // Whether the calling thread may work on the connection: ZOP_OK, ZOP_NOT_INITIALIZED,
 // ZOP_NOT_OWNER, ZOP_CLOSED, ZOP_INVALID_HANDLE, or in safe mode ZOP_MEMORY_INSUFFICIENT. It traces
 // the entry, and the caller the result. *connection is null after a refusal.
-ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, u32 flags,
-                            bool* traced, ZopCntl** connection);
+ZOP_RC zop_api_check_handle(ZOP_HANDLE handle, const VEM_UC* api_name, u32 flags, bool* traced,
+                            ZopCntl** connection);
 
 // Results that do not go into the error file.
 inline constexpr u32 kNormalAfterReceive[] = {ZOP_CALL, ZOP_EXCEPTION, ZOP_CLOSED, 0};

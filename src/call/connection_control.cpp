@@ -50,8 +50,9 @@ void drop_reply(ConnectionRef connection) {
   zop_clear_last_failure();
 }
 
-// What a cancel means to another thread that waits on the connection: its end, unless that one reads
-// or answers a call, which goes on then. Nothing: there is none, or the end is what the caller wants.
+// What a cancel means to another thread that waits on the connection: its end, unless that one
+// reads or answers a call, which goes on then. Nothing: there is none, or the end is what the
+// caller wants.
 std::optional<ZOP_RC> cancel_for_other(ConnectionRef ref, u32 cancel_type) {
   ZopCntl& connection = *ref.get();
   Turn& turn = connection.turn;

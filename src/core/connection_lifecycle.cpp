@@ -279,8 +279,8 @@ void forget_left_waits(ZopThreadGlobals& thread) {
 bool is_idle(const ZopCntl& connection) {
   if (connection.owner == ThrGetCurrentId() || ThrGetOsId(connection.owner) == 0) return true;
   const OpenCalls& calls = connection.calls;
-  return calls.functions == 0 && connection.type != kTypePlayback && !calls.receiving && !calls.composing &&
-         connection.handler_thread == nullptr && !connection.state.closed;
+  return calls.functions == 0 && connection.type != kTypePlayback && !calls.receiving &&
+         !calls.composing && connection.handler_thread == nullptr && !connection.state.closed;
 }
 
 // Whatever fails here, the connection is ended next.

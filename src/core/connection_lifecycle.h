@@ -50,7 +50,8 @@ enum CancelMode : u32 { kCancelHard = 0, kCancelSoft = 1, kCancelAndClose = 2 };
 // Breaks off the running call, if there is one. ZOPIO_ERROR_DEALLOCATED when that has ended the
 // connection and ZOPIO_ERROR_INTERNAL when the driver failed: in both cases it is freed.
 // ZOPIO_REPLY_ARRIVED when the reply was quicker, and must be read first unless the connection ends
-// anyway. ZOPIO_NOT_SUPPORTED, also for a server's calls back: its caller would lose more than that.
+// anyway. ZOPIO_NOT_SUPPORTED, also for a server's calls back: its caller would lose more than
+// that.
 IoCode ox_zopcancel(ZOP_HANDLE handle, u32 mode);
 
 // A request that only the driver understands; the output is zeroed first. The driver's answer, 0

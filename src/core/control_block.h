@@ -295,7 +295,7 @@ struct OpenCalls {
   // Both are set back without the turn, when a function has returned.
   SharedValue<u32> functions;  // installed ones at work on them, inside one another
   SharedValue<u32> served;     // by the innermost function: so many were owed when it began
-  bool answer_leaves;  // its end may still be held back by the transport
+  bool answer_leaves;          // its end may still be held back by the transport
   bool judging;
   bool receiving;
   bool taking_reply;  // that message is, or the last one was, the reply to a call of this side's

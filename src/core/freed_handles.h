@@ -2,8 +2,9 @@
 // The handles of connections that the library has ended. The program learns of that later or never,
 // and closes them in its turn: by then, none may be a stranger's. So such a handle rests until
 // ZopCloseU comes for it; and even longer if a function has left a call unanswered, as another
-// thread may still do that, however late. Only when more than kMostResting do so is the one that
-// has rested longest given to another connection.
+// thread may still do that, however late. Only when more than kMostResting wait for ZopCloseU, or
+// as many again for a late answer, is the one of these that has rested longest given to another
+// connection.
 #pragma once
 
 #include <utility>
@@ -21,7 +22,8 @@ bool zop_rests(ZOP_HANDLE handle);
 void zop_end_rest(ZOP_HANDLE handle);
 // The program does not know the handle, or no longer.
 void zop_end_rest(ConnectionRef connection);
-// The handle that has rested longest, which may now be given; 0 when no more than that many rest.
+// The handle that has rested longest, which may now be given; 0 when no more than that many wait
+// for ZopCloseU, and no more for a late answer.
 ZOP_HANDLE zop_end_longest_rest(u32 most);
 
 // While it lives, the program serves a call of the connection, or judges one.

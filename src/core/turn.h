@@ -4,7 +4,8 @@
 // that keeps the turn. Others have theirs meanwhile
 //   - while code of the program runs: a function, a handler or a callback (OthersTurn);
 //   - while the thread waits in the transport (TransportWait in dialogue.h). Whom it admits then,
-//     TurnFor says. What its own thread does there, in a signal's handler or a channel, is admitted.
+//     TurnFor says. What its own thread does there, in a signal's handler or a channel, is
+//     admitted.
 // So whoever ends a connection, or asks about it, waits for the leisure of no program or partner.
 //
 // Connections are addressed by their handles: see HeldTurn in connection_table.h.
@@ -52,10 +53,10 @@ struct WaitKind {
 struct Wait {
   const WaitKind* kind;  // null: a short one outside the transport
   i32 argument;
-  bool serves;          // reads or answers a partner's call
-  bool answers;         // an answer is leaving, and may go on as long as the partner takes it
-  void* thread;         // the rest is filled in by begin_wait
-  const void* frame;    // of the function that waits
+  bool serves;        // reads or answers a partner's call
+  bool answers;       // an answer is leaving, and may go on as long as the partner takes it
+  void* thread;       // the rest is filled in by begin_wait
+  const void* frame;  // of the function that waits
 };
 
 // Lies in the control block. It is no part of the connection's state: whoever waits for it still

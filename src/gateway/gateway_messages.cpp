@@ -68,8 +68,7 @@ i32 read_from(NiHandle hdl, u8* buffer, i32 room, i32 timeout, i32* length) {
   if (waiting.is_patient()) return NiRead(hdl, buffer, room, timeout, length);
   for (;;) {
     i32 more = 0;
-    const i32 code =
-        NiRead(hdl, buffer + *length, room - *length, TransportWait::kSliceMs, &more);
+    const i32 code = NiRead(hdl, buffer + *length, room - *length, TransportWait::kSliceMs, &more);
     *length += more;
     if (code != NIETIMEOUT) return code;
     if (waiting.has_lost_patience(*length)) return lose_patience(hdl);

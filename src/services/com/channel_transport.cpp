@@ -182,7 +182,8 @@ i32 accept_channel(ZopDriverBlock* block, void* argument, u32 length) {
 
 i32 read_channel(ZopDriverBlock* block, u8* buffer, u32 room, u32* received) {
   u32 length = *received = 0;  // nothing counts of a read that throws
-  const i32 result = forward<&IVEMzopChannel::Read, PartnerWait<TransportWait::kReads>>(block, buffer, room, &length);
+  const i32 result = forward<&IVEMzopChannel::Read, PartnerWait<TransportWait::kReads>>(
+      block, buffer, room, &length);
   *received = length;
   return result;
 }
