@@ -317,6 +317,7 @@ TEST_F(SharedConnection, WhoClosesAllSparesTheAnswersOfOtherThreads) {
     ZopCloseU(client);
   });
   runs.acquire();
+  EXPECT_EQ(ZopIsValidHandleU(server, nullptr), ZOP_OK);  // which makes it nobody else's
   ZopCloseU(0);
   goes_on.release();
   caller.join();

@@ -277,10 +277,13 @@ void forget_left_waits(ZopThreadGlobals& thread) {
 // Whether nobody misses a connection whose turn this thread has. Another thread may be in the
 // program's code for it, or has yet to ask why it has ended.
 bool is_idle(const ZopCntl& connection) {
-  if (connection.owner == ThrGetCurrentId() || ThrGetOsId(connection.owner) == 0) return true;
+  if (ThrGetOsId(connection.owner) == 0) return true;  // its thread has ended
   const OpenCalls& calls = connection.calls;
-  return calls.functions == 0 && connection.type != kTypePlayback && !calls.receiving &&
-         !calls.composing && connection.handler_thread == nullptr && !connection.state.closed;
+  const bool is_own = connection.owner == ThrGetCurrentId();
+  const bool runs_code = calls.functions != 0 || calls.receiving || calls.composing;
+  if (runs_code) return calls.thread == platform::thread_mark();
+  const bool is_ending = connection.handler_thread != nullptr || connection.state.closed;
+  return is_own || (!is_ending && connection.type != kTypePlayback);
 }
 
 // Whatever fails here, the connection is ended next.

@@ -69,9 +69,14 @@ class AmidMessage {
     if (connection == nullptr) return;
     ref_ = ConnectionRef::of(*connection);
     before_ = std::exchange(connection->calls.*part, true);
+    thread_before_ = connection->calls.thread;
+    connection->calls.thread = platform::thread_mark();
   }
   ~AmidMessage() {
-    if (ZopCntl* const connection = ref_.get()) connection->calls.*part_ = before_;
+    if (ZopCntl* const connection = ref_.get()) {
+      connection->calls.*part_ = before_;
+      connection->calls.thread = thread_before_;
+    }
   }
   AmidMessage(const AmidMessage&) = delete;
   AmidMessage& operator=(const AmidMessage&) = delete;
@@ -80,6 +85,7 @@ class AmidMessage {
   ConnectionRef ref_ = {};
   bool OpenCalls::*const part_;
   bool before_ = false;
+  const void* thread_before_ = nullptr;
 };
 
 // While it lives, the thread waits in the transport of its current connection, on which others have

@@ -78,6 +78,7 @@ ServedCall::~ServedCall() {
     // A new caller, which the function has let in after its answer, began at 0.
     connection->calls.functions = std::min(connection->calls.functions.get(), outer_functions_);
     connection->calls.served = std::min(connection->calls.served.get(), outer_served_);
+    connection->calls.thread = outer_thread_;
     return;
   }
   const LockGuard guard(lock);

@@ -32,9 +32,11 @@ class ServedCall {
   explicit ServedCall(ZopCntl& connection)
       : ref_(ConnectionRef::of(connection)),
         outer_functions_(connection.calls.functions),
-        outer_served_(connection.calls.served) {
+        outer_served_(connection.calls.served),
+        outer_thread_(connection.calls.thread) {
     connection.calls.functions = outer_functions_ + 1;
     connection.calls.served = connection.calls.owed;
+    connection.calls.thread = platform::thread_mark();
   }
   ~ServedCall();
   ServedCall(const ServedCall&) = delete;
@@ -43,4 +45,5 @@ class ServedCall {
  private:
   const ConnectionRef ref_;
   const u32 outer_functions_, outer_served_;
+  const void* const outer_thread_;
 };
