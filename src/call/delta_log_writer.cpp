@@ -47,15 +47,15 @@ bool is_outdated(DeltaRegistry& registry, std::size_t index) REQUIRES(lock) {
   return object && registry.log_start + index < object->since;
 }
 
-// The partner learns it now, and no longer relies on a table that outlives the program's.
-void end_survivor(DeltaRegistry& registry, u32 id) REQUIRES(lock) {
-  DeltaObject* object = registry.find(id);
-  if (object && object->survivor) remove({&registry, id, object});
+// The partner learns of a withdrawal now, and no longer relies on a table that has been left to the
+// program, or that outlives the program's.
+void end_left(DeltaRegistry& registry, const DeltaLogEntry& notice) REQUIRES(lock) {
+  DeltaObject* object = notice.operation == kDeltaReject ? registry.find(notice.id) : nullptr;
+  if (object && (object->survivor || object->is_left)) remove({&registry, notice.id, object});
 }
 
 Due due_table(const Registration& at, const DeltaLogEntry& entry) REQUIRES(lock) {
   DELTA_HEAD* const head = at.object->head;
-  set_calm(*head, kNone);
   at.object->rebuild_pending = false;
   trace_step(*at.registry, kDeltaSent, entry.id, &entry);
   delta_trace_at(at.registry->connection, 2, kDeltaSendFull, entry.id, head);
@@ -107,7 +107,7 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
     if (!at || !at.object->is_shared()) return;
     if (entry.operation == kDeltaPop) {
       at.object->discarded = true;
-    } else if (may_read(*at.object->head)) {
+    } else if (may_read(at)) {
       return take_change(at, entry, due);
     } else {
       at.object->withdrawn = true;
@@ -116,7 +116,7 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
   }
   trace_step(registry, kDeltaSent, entry.id, &entry);
   due.entries.push_back({entry});
-  end_survivor(registry, entry.id);
+  end_left(registry, entry);
 }
 
 // Throws std::bad_alloc, also when an entry has been lost before.
@@ -128,21 +128,6 @@ DueChanges take_log(DeltaRegistry& registry) {
   for (std::size_t i = 0; i < registry.log.size(); ++i) take_entry(registry, i, due);
   empty_log(registry);
   return due;
-}
-
-// A partner may name any table that it has a copy of, so it must lose those that are in other
-// hands.
-void withdraw_strays(DeltaRegistry& registry) {
-  const LockGuard guard(lock);
-  if (!std::exchange(registry.has_strays, false)) return;
-  for (auto& [id, object] : registry.objects) {
-    if (may_read(*object.head)) continue;
-    if (object.sent_in == 0) {
-      give_up({&registry, id, &object});
-    } else {
-      registry.has_strays = true;  // until its call has been answered
-    }
-  }
 }
 
 // The next confirmation or withdrawal, which is then gone from the log.
@@ -157,7 +142,7 @@ std::optional<DeltaLogEntry> next_notice(DeltaRegistry& registry, std::size_t* i
     entry.id = 0;
     --registry.pending;
     if (!is_due) continue;
-    end_survivor(registry, notice.id);
+    end_left(registry, notice);
     return notice;
   }
   return {};
@@ -228,7 +213,7 @@ DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
     return nullptr;
   }
   if (drops_call) withdraw_all(*registry);
-  note_user(*registry);
+  begin_step(*registry);
   return registry;
 }
 
@@ -238,10 +223,17 @@ IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value) {
   return value != 0 ? put_numbers(handle, id, value) : ZOPIO_OK;
 }
 
+bool delta_has_changes(ZOP_HANDLE handle) {
+  const ZopCntl* connection = active_connection(handle);
+  const DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  if (!registry) return false;
+  const LockGuard guard(lock);
+  return registry->log.size() > registry->pending;
+}
+
 IoCode delta_send_pending(ZOP_HANDLE handle) {
   DeltaRegistry* registry = sending_registry(handle);
   if (!registry) return ZOPIO_OK;
-  withdraw_strays(*registry);
   for (std::size_t index = 0; const auto notice = next_notice(*registry, &index);) {
     trace_step(*registry, kDeltaSentUrgently, notice->id, &*notice);
     if (const IoCode failure = put_notice(registry->connection, *notice)) return failure;

@@ -40,7 +40,6 @@ void change_call(ZOP_HANDLE handle, bool unread) {
   registry->call_unread = unread;
   const LockGuard guard(lock);
   ++registry->served_call;
-  look_again(*registry);
 }
 
 }  // namespace
@@ -83,8 +82,7 @@ void delta_end_parameters(ZOP_HANDLE handle) {
     if (!object || object->ends_with == 0) continue;
     if (object->ends_with < connection->calls.owed) return;
     object->ends_with = 0;
-    object->is_left = registry->has_left = true;
-    set_calm(*object->head, kNone);
+    object->is_left = true;
   }
 }
 

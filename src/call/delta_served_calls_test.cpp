@@ -164,6 +164,51 @@ TEST_F(CallsBack, AndAnswersLeaveTheTablesThatTheyDoNotNameToTheProgram) {
   hang_up();
 }
 
+// Of changes on both sides the caller's stay.
+TEST_F(CallsBack, AndAnswersBringTheServersChangesThoughNothingWasReadBefore) {
+  OwnedTable kept;
+  Numbers received;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (flights.table() != kept.get()) kept.reset(flights.table());
+    received = numbers_in(kept.get());
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  const Function ways[] = {
+      [](ZOP_HANDLE server) { return ZopSendDataU(server, nullptr, nullptr); },
+      [](ZOP_HANDLE server) { return ZopRaiseU(server, u"FULL"); },
+      [](ZOP_HANDLE server) {
+        return ZopRaiseErrorMessageU(server, u"FULL", nullptr, u"No seat is left");
+      },
+      [](ZOP_HANDLE server) {
+        EXPECT_EQ(call_back(server), ZOP_OK);
+        return ZopSendDataU(server, nullptr, nullptr);
+      }};
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  const auto answer = [&] { return ZopSendDataU(client, nullptr, nullptr); };
+  Numbers expected = {1};
+  for (const Function& way : ways) {
+    EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+    functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+      append(kept.get(), 2);
+      return way(server);
+    };
+    call_with_helpers(nullptr, answer);
+    expected.push_back(2);
+    EXPECT_EQ(numbers_in(own.get()), expected);
+
+    append(own.get(), 3);
+    call_with_helpers(nullptr, answer);
+    expected.push_back(3);
+    EXPECT_EQ(numbers_in(own.get()), expected);
+    EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+    EXPECT_EQ(received, expected);
+  }
+  hang_up();
+}
+
 // Changes that the next call has brought to the table don't hide those of the program.
 TEST_F(CallsBack, OrNoneLeaveTheLinesThatTheCallerReliesOn) {
   ITAB_H left = nullptr;

@@ -78,6 +78,8 @@ void delta_take(const TABH* table);
 void delta_expect_reply(ZOP_HANDLE handle, const ZOP_TABLE* tables);
 void delta_drop_reply(ZOP_HANDLE handle);
 
+// Whether changes wait for the next message.
+bool delta_has_changes(ZOP_HANDLE handle);
 // At the start of a message: the confirmations and withdrawals. At its end: the whole log.
 IoCode delta_send_pending(ZOP_HANDLE handle);
 IoCode ox_zopplog(ZOP_HANDLE handle);

@@ -354,10 +354,11 @@ TEST_F(TableDeltas, AnotherThreadWithdrawsATableInsteadOfTouchingIt) {
   share(second);
   ItAppLineU(table);
   std::jthread([&] {
-    EXPECT_EQ(notices(), (Containers{about(kIdDeltaWithdraw, 1), about(kIdDeltaWithdraw, 2)}));
-    EXPECT_EQ(log(), Containers{});
+    EXPECT_EQ(notices(), Containers{});
+    EXPECT_EQ(log(), Containers{about(kIdDeltaWithdraw, 1)});
     EXPECT_EQ(play(2, kDeltaDelete, 1), ZOPGET_OK);
   }).join();
+  EXPECT_EQ(notices(), Containers{about(kIdDeltaWithdraw, 2)});
   EXPECT_EQ(lines_of(second), Bytes{1});
   EXPECT_EQ(share(table), 1u);
 }
