@@ -191,28 +191,16 @@ IoCode put_due(const ZopCntl& connection, const Due& due, const u8* lines) {
   return delta_put_operations(connection, due, lines);
 }
 
-// The call that is being dropped may hold changes and confirmations for any object. One that the
-// partner has passed over in an earlier message is unknown there, and cannot be withdrawn.
-void withdraw_all(DeltaRegistry& registry) {
-  const LockGuard guard(lock);
-  for (auto& [id, object] : registry.objects) {
-    if (object.messages_before + 1 == registry.messages) object.confirmation_requested = false;
-    give_up({&registry, id, &object});
-  }
-}
-
 // Null when there is nothing to send. A log that will never be sent is dropped.
 DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return nullptr;
   DeltaRegistry* registry = connection->delta.registry;
   if (!registry) return nullptr;
-  const bool drops_call = std::exchange(registry->call_unread, false);
   if (!active_connection(handle)) {
     delta_log_reset(handle);
     return nullptr;
   }
-  if (drops_call) withdraw_all(*registry);
   begin_step(*registry);
   return registry;
 }
@@ -221,14 +209,6 @@ DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
 
 IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value) {
   return value != 0 ? put_numbers(handle, id, value) : ZOPIO_OK;
-}
-
-bool delta_has_changes(ZOP_HANDLE handle) {
-  const ZopCntl* connection = active_connection(handle);
-  const DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
-  if (!registry) return false;
-  const LockGuard guard(lock);
-  return registry->log.size() > registry->pending;
 }
 
 IoCode delta_send_pending(ZOP_HANDLE handle) {

@@ -55,7 +55,6 @@ struct DeltaObject {
   u64 since;        // entries of the log before this one belong to an earlier life of the id
   bool is_brought;  // by a call: the table goes with the connection, whichever thread uses that
 
-  u64 messages_before;  // that this side had sent when this life of the id began
   u64 named_in;         // the last message of this side that had the table as a parameter
   u64 brought_in;       // the last served call that had the table as a parameter
   u64 brought_as;       // the hash of that parameter's name; 0 when there were several

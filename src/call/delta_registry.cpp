@@ -102,7 +102,6 @@ Registration enter(DeltaRegistry& registry, u32 id, DELTA_HEAD& head) {
   object = {.head = &head,
             .next = stays ? object.next : DeltaLink{},
             .since = registry.log_end(),
-            .messages_before = registry.messages,
             .brought_in = object.brought_in};
   if (!stays) join_chain(entered);
   table_of(&head)->registered = 1;

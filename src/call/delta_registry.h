@@ -49,7 +49,6 @@ struct DeltaRegistry {
   std::vector<u32> copies;   // that the receive under way has handed out, and that end with it
   bool takes_reply = false;  // that receive does
   bool drops_reply = false;  // which then changes nothing
-  bool call_unread = false;  // the values of the call that has arrived last
 
   // The changes of the calling thread are the partner's.
   bool is_receiving() const { return connection.delta.receiving_thread == platform::thread_mark(); }

@@ -34,10 +34,9 @@ void lend(Registration at, const ZOP_TABLE& entry) REQUIRES(lock) {
   }
 }
 
-void change_call(ZOP_HANDLE handle, bool unread) {
+void change_call(ZOP_HANDLE handle) {
   DeltaRegistry* registry = registry_of(handle);
   if (!registry) return;
-  registry->call_unread = unread;
   const LockGuard guard(lock);
   ++registry->served_call;
 }
@@ -56,8 +55,16 @@ void delta_call_begins(ZOP_HANDLE handle) {
   for (auto& [id, object] : registry->objects) give_up({registry, id, &object});
 }
 
-void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle, true); }
-void delta_call_answered(ZOP_HANDLE handle) { change_call(handle, false); }
+bool delta_shares_tables(ZOP_HANDLE handle) {
+  const ZopCntl* connection = active_connection(handle);
+  const DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  if (!registry) return false;
+  const LockGuard guard(lock);
+  return !registry->objects.empty();
+}
+
+void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle); }
+void delta_call_answered(ZOP_HANDLE handle) { change_call(handle); }
 
 void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, const ZOP_TABLE* entry) {
   if (id == 0) return;

@@ -187,7 +187,14 @@ TEST_F(CallsBack, AndAnswersBringTheServersChangesThoughNothingWasReadBefore) {
       }};
   connect();
   const OwnedTable own = table_of_flights(1);
-  const auto answer = [&] { return ZopSendDataU(client, nullptr, nullptr); };
+  const auto call_it = [&] {
+    VEM_UC *key, name[ZOP_NAME_UNITS];
+    EXPECT_EQ(ZopCallU(client, u"Z_F", nullptr, nullptr), ZOP_OK);
+    while (ZopReceiveU(client, nullptr, nullptr, &key) == ZOP_CALL) {
+      EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
+      EXPECT_EQ(ZopSendDataU(client, nullptr, nullptr), ZOP_OK);
+    }
+  };
   Numbers expected = {1};
   for (const Function& way : ways) {
     EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
@@ -195,12 +202,12 @@ TEST_F(CallsBack, AndAnswersBringTheServersChangesThoughNothingWasReadBefore) {
       append(kept.get(), 2);
       return way(server);
     };
-    call_with_helpers(nullptr, answer);
+    call_it();
     expected.push_back(2);
     EXPECT_EQ(numbers_in(own.get()), expected);
 
     append(own.get(), 3);
-    call_with_helpers(nullptr, answer);
+    call_it();
     expected.push_back(3);
     EXPECT_EQ(numbers_in(own.get()), expected);
     EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);

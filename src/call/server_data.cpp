@@ -117,10 +117,8 @@ IoCode zop_drop_values(ZOP_HANDLE handle) {
   const ZopCntl* const connection = zop_get_cntl(handle);
   if (connection == nullptr || !connection->incoming.unread) return ZOPIO_OK;
   // The next call of a unit follows its values at once, and what is unread would pass for that.
-  // Changes of tables can go to the partner only when its own are known. Of a call that is still
-  // being judged nothing may have an effect.
-  const bool has_changes = !connection->calls.judging && delta_has_changes(handle);
-  if (!connection->incoming.silent && !has_changes) return ZOPIO_OK;
+  if (!connection->incoming.silent && !delta_shares_tables(handle)) return ZOPIO_OK;
+  if (connection->calls.judging) delta_drop_reply(handle);  // or a stranger could change tables
   switch (zop_getdata_body(handle, nullptr, nullptr)) {
     case RCV_OK:
       return ZOPIO_OK;

@@ -180,10 +180,7 @@ bool delta_set_enabled(ZOP_HANDLE handle, bool suspend) {
   DeltaHead& delta = connection->delta;
   const bool before = delta.receiving_thread != nullptr;
   delta.receiving_thread = suspend ? platform::thread_mark() : nullptr;
-  if (DeltaRegistry* registry = delta.registry) {
-    if (suspend) registry->call_unread = false;
-    begin_step(*registry);
-  }
+  if (delta.registry) begin_step(*delta.registry);
   return before && !delta.off;
 }
 

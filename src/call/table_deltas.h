@@ -78,8 +78,6 @@ void delta_take(const TABH* table);
 void delta_expect_reply(ZOP_HANDLE handle, const ZOP_TABLE* tables);
 void delta_drop_reply(ZOP_HANDLE handle);
 
-// Whether changes wait for the next message.
-bool delta_has_changes(ZOP_HANDLE handle);
 // At the start of a message: the confirmations and withdrawals. At its end: the whole log.
 IoCode delta_send_pending(ZOP_HANDLE handle);
 IoCode ox_zopplog(ZOP_HANDLE handle);
@@ -138,8 +136,10 @@ GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines);
 
 // ---- A call that this side serves --------------------------------------------------------------
 
-// Its head has been read. If this side writes before it has received the rest, the changes in there
-// are lost; the message then withdraws all objects.
+// Whether the rest of any message may change tables.
+bool delta_shares_tables(ZOP_HANDLE handle);
+
+// Its head has been read.
 void delta_call_arrived(ZOP_HANDLE handle);
 
 // The object has come as the table of that name, in the program's entry.
