@@ -258,7 +258,7 @@ IoCode ZopCallEnd(ZopCallCtx* context) {
 
 IoCode ZopBackEnd(ZopCallCtx* context) {
   const IoCode result = put_end_of_reply(context);
-  delta_call_answered(context->handle);
+  delta_note_call(context->handle);
   zop_note_answer(context->handle);
   return result;
 }

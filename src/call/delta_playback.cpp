@@ -74,7 +74,8 @@ TABH* lines_of(const Registration& at) REQUIRES(lock) {
   DeltaObject& object = *at.object;
   TABH* const table = table_of(object.head);
   const bool may_be_elsewhere = object.sent_in != 0 && !(object.is_named && is_own(*object.head));
-  const bool is_at_rest = object.sent_in == 0 && may_read(at) && !may_change(at);
+  const bool is_at_rest =
+      object.sent_in == 0 && may_read(at) && is_programs(object) && !is_own(*object.head);
   if ((may_be_elsewhere || is_at_rest) && !object.aside) keep_aside(at, copy_lines(table));
   if (object.aside) return object.aside.get();
   return object.withdrawn ? nullptr : table;

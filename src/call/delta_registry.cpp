@@ -148,8 +148,7 @@ bool may_read(const Registration& at) {
 bool may_change(const Registration& at) {
   const DeltaObject& object = *at.object;
   // Who has read one that is the program's may still be looking at its lines.
-  const bool is_programs = !object.is_brought || object.is_left;
-  return is_own(*object.head) || (!is_programs && owner_of(*object.head) == 0);
+  return is_own(*object.head) || (!is_programs(object) && owner_of(*object.head) == 0);
 }
 
 void begin_step(DeltaRegistry& registry) {

@@ -93,6 +93,8 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) REQUIRES(lock);
 // The table now belongs to this thread, or to nobody.
 void set_owner(const DELTA_HEAD& head, u64 thread = tables::this_thread()) REQUIRES(lock);
 bool is_own(const DELTA_HEAD& head);
+// And not the connection's, as long as a call has brought it and has not left it to the program.
+inline bool is_programs(const DeltaObject& object) { return !object.is_brought || object.is_left; }
 // Whether a message of this thread that doesn't name the table may read it, and change it.
 bool may_read(const Registration& registration) REQUIRES(lock);
 bool may_change(const Registration& registration) REQUIRES(lock);

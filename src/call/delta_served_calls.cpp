@@ -34,13 +34,6 @@ void lend(Registration at, const ZOP_TABLE& entry) REQUIRES(lock) {
   }
 }
 
-void change_call(ZOP_HANDLE handle) {
-  DeltaRegistry* registry = registry_of(handle);
-  if (!registry) return;
-  const LockGuard guard(lock);
-  ++registry->served_call;
-}
-
 }  // namespace
 
 void delta_call_begins(ZOP_HANDLE handle) {
@@ -55,6 +48,13 @@ void delta_call_begins(ZOP_HANDLE handle) {
   for (auto& [id, object] : registry->objects) give_up({registry, id, &object});
 }
 
+void delta_note_call(ZOP_HANDLE handle) {
+  DeltaRegistry* registry = registry_of(handle);
+  if (!registry) return;
+  const LockGuard guard(lock);
+  ++registry->served_call;
+}
+
 bool delta_shares_tables(ZOP_HANDLE handle) {
   const ZopCntl* connection = active_connection(handle);
   const DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
@@ -62,9 +62,6 @@ bool delta_shares_tables(ZOP_HANDLE handle) {
   const LockGuard guard(lock);
   return !registry->objects.empty();
 }
-
-void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle); }
-void delta_call_answered(ZOP_HANDLE handle) { change_call(handle); }
 
 void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, const ZOP_TABLE* entry) {
   if (id == 0) return;
@@ -90,6 +87,7 @@ void delta_end_parameters(ZOP_HANDLE handle) {
     if (object->ends_with < connection->calls.owed) return;
     object->ends_with = 0;
     object->is_left = true;
+    if (object->withdrawn) remove({registry, lent.back(), object});
   }
 }
 

@@ -142,6 +142,9 @@ TEST_F(CallsBack, AndAnswersLeaveTheTablesThatTheyDoNotNameToTheProgram) {
     FlightsParameter flights(nullptr, mode);
     EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
     const ITAB_H table = flights.table();
+    if (use && last) {
+      EXPECT_EQ(delta_head_get(last.get())->lgHANDLE, 0u);  // as the caller's has gone
+    }
     received = numbers_in(table);
     const ZOP_RC rc = ZopRaiseU(server, u"FULL");
     if (use) {

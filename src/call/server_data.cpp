@@ -141,7 +141,7 @@ IoCode zop_raise_body(ZOP_HANDLE handle, const VEM_UC* key, ZOP_TABLE* tables) {
   zop_forget_name(handle);
   IoCode code = zop_drop_values(handle);
   if (code == ZOPIO_OK) code = write_exception(handle, text_or_empty(key), tables);
-  delta_call_answered(handle);
+  delta_note_call(handle);
   zop_note_answer(handle);
   zop_delete_made_tables(tables);
   return code;
