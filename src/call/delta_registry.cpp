@@ -131,8 +131,7 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) {
 }
 
 void set_owner(const DELTA_HEAD& head, u64 thread) {
-  const std::atomic_ref owner(table_of(&head)->owner);
-  if (owner.exchange(thread, std::memory_order_relaxed) != thread) calm_of(head) = 0;
+  std::atomic_ref(table_of(&head)->owner).store(thread, std::memory_order_relaxed);
 }
 
 static u64 owner_of(const DELTA_HEAD& head) {

@@ -142,9 +142,6 @@ TEST_F(CallsBack, AndAnswersLeaveTheTablesThatTheyDoNotNameToTheProgram) {
     FlightsParameter flights(nullptr, mode);
     EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
     const ITAB_H table = flights.table();
-    if (use && last) {
-      EXPECT_EQ(delta_head_get(last.get())->lgHANDLE, 0u);  // as the caller's has gone
-    }
     received = numbers_in(table);
     const ZOP_RC rc = ZopRaiseU(server, u"FULL");
     if (use) {
@@ -295,6 +292,7 @@ TEST_F(CallsBack, MayNameWhatTheServerKeeps) {
       FlightsParameter flights;
       EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
       EXPECT_EQ(numbers_in(flights.table()), Numbers{1});
+      EXPECT_NE(flights.table(), own.get());  // which others may be reading
       EXPECT_EQ(ZopSendDataU(client, nullptr, flights), ZOP_OK);
     }
     EXPECT_EQ(rc, ZOP_OK);

@@ -81,7 +81,7 @@ void log_everywhere(const DELTA_HEAD& head, u32 operation, u32 line, u32 info) R
     next = find(at.object->next);
     if (is_change(operation)) {
       log_change(at, {at.id, operation, line, info});
-      wanted = wanted || (wants_changes(*at.object) && !at.registry->is_receiving());
+      wanted = wanted || wants_changes(*at.object);
     } else {
       log_event(at, operation);
     }
