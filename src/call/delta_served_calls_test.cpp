@@ -292,7 +292,6 @@ TEST_F(CallsBack, MayNameWhatTheServerKeeps) {
       FlightsParameter flights;
       EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
       EXPECT_EQ(numbers_in(flights.table()), Numbers{1});
-      EXPECT_NE(flights.table(), own.get());  // which others may be reading
       EXPECT_EQ(ZopSendDataU(client, nullptr, flights), ZOP_OK);
     }
     EXPECT_EQ(rc, ZOP_OK);
@@ -301,6 +300,32 @@ TEST_F(CallsBack, MayNameWhatTheServerKeeps) {
   call_once(nullptr);
   std::thread([&] { call_once(nullptr); }).join();
   call_once(FlightsParameter(own.get()));
+  hang_up();
+}
+
+TEST_F(CallsBack, BringACopyOfATableThatAnotherThreadMayBeReading) {
+  const OwnedTable own = table_of_flights(1);
+  OwnedTable kept;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    kept.reset(flights.table());
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    EXPECT_EQ(call_back(server, FlightsParameter(kept.get())), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  const auto answer = [&] {
+    FlightsParameter flights;
+    EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+    EXPECT_EQ(numbers_in(flights.table()), Numbers{1});
+    EXPECT_NE(flights.table(), own.get());
+    return ZopSendDataU(client, nullptr, flights);
+  };
+  EXPECT_EQ(call_with_helpers(nullptr, answer), ZOP_OK);
   hang_up();
 }
 
