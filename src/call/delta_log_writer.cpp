@@ -3,7 +3,6 @@
 #include <cstring>
 #include <new>
 #include <optional>
-#include <utility>
 
 #include "call/delta_registry.h"
 #include "call/small_containers.h"

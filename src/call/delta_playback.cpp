@@ -52,8 +52,9 @@ void apply_confirmation(Registration known, ConfirmCode code) REQUIRES(lock) {
   }
 }
 
-// Changes reach the tables of this side's calls and of its partner's in any case. Of others, those
-// that this side has changed too take none, as the lines would not be the same.
+// Changes reach the tables of this side's calls in any case. Of others, one that this side has
+// changed too takes none, as its lines are no longer those that the partner means; unless the
+// program already has it from this very call.
 bool takes_changes(const Registration& at) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
   if (!is_expected(at)) return false;
@@ -63,8 +64,7 @@ bool takes_changes(const Registration& at) REQUIRES(lock) {
 
 // Whether a message may have the table as a parameter.
 bool may_be_named(const Registration& at) REQUIRES(lock) {
-  return at.object->sent_in != 0 || may_read(at) ||
-         !zop_stx_is_calling(at.registry->connection);
+  return at.object->sent_in != 0 || may_read(at) || !zop_stx_is_calling(at.registry->connection);
 }
 
 // The lines for the message: those of the table, or those kept aside. A table of an outstanding

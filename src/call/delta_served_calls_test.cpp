@@ -184,7 +184,8 @@ TEST_F(CallsBack, AndAnswersBringTheServersChangesThoughNothingWasReadBefore) {
       [](ZOP_HANDLE server) {
         EXPECT_EQ(call_back(server), ZOP_OK);
         return ZopSendDataU(server, nullptr, nullptr);
-      }};
+      },
+  };
   connect();
   const OwnedTable own = table_of_flights(1);
   const auto call_it = [&] {

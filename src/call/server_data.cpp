@@ -118,7 +118,7 @@ IoCode zop_drop_values(ZOP_HANDLE handle) {
   if (connection == nullptr || !connection->incoming.unread) return ZOPIO_OK;
   // The next call of a unit follows its values at once, and what is unread would pass for that.
   if (!connection->incoming.silent && !delta_shares_tables(handle)) return ZOPIO_OK;
-  if (connection->calls.judging) delta_drop_reply(handle);  // or a stranger could change tables
+  if (connection->calls.judging) delta_drop_reply(handle);  // a stranger must not change tables
   switch (zop_getdata_body(handle, nullptr, nullptr)) {
     case RCV_OK:
       return ZOPIO_OK;

@@ -10,8 +10,9 @@
 ReceiveResult zop_getdata_body(ZOP_HANDLE handle, const ZOP_PARAMETER* importing,
                                ZOP_TABLE* tables);
 
-// Before a message is written amid a call whose values nobody has read. They are lost, and so may be
-// dropped here first, if otherwise more than they would be. After a failure the connection is closed.
+// Before a message is written while a call is served. Values that nobody has read are lost then.
+// Where something behind them counts, they are received here first, and dropped. After a failure
+// the connection is closed.
 IoCode zop_drop_values(ZOP_HANDLE handle);
 
 // Write and send an answer, and delete the library's tables whatever comes of it. After a failure
