@@ -217,6 +217,32 @@ TEST_F(CallsBack, AndAnswersBringTheServersChangesThoughNothingWasReadBefore) {
   hang_up();
 }
 
+// Though the logon handler answers it with an exception, for which its values are received too.
+TEST_F(CallsBack, ButACallThatIsRefusedChangesNothing) {
+  static bool refuses = false;
+  OwnedTable kept;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    kept.reset(flights.table());
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  serve = [this](ZOP_HANDLE server) {
+    ZopInstallExternalLogonHandlerU(server, [](ZOP_HANDLE judged, auto*, VEM_UC*) -> i32 {
+      return refuses && ZopRaiseU(judged, u"NO") == ZOP_OK;
+    });
+    return serve_by_name(server);
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  refuses = true;
+  append(own.get(), 2);
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_EXCEPTION);
+  hang_up();
+  EXPECT_EQ(numbers_in(kept.get()), Numbers{1});
+}
+
 // Changes that the next call has brought to the table don't hide those of the program.
 TEST_F(CallsBack, OrNoneLeaveTheLinesThatTheCallerReliesOn) {
   ITAB_H left = nullptr;
