@@ -128,7 +128,9 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  *             after a failure. The caller, with ItDeleteU: those of a call that ends otherwise, by
  *             ZopAbortU, by an exception without them or by no answer. Also those of
  *             ZOP_ITMODE_KEEPALIVE, and what it receives into strings (parameters.h), both also
- *             after a failure.
+ *             after a failure. But a table with a newitab of 0 belongs to the function that has
+ *             kept it, which deletes it once: A SECOND DELETE ENDS THE PROCESS. Any other newitab
+ *             means a new table, and an earlier one is still the program's to delete.
  * Connection  closed after a failure, which the caller is told, unless nothing was read.
  * A table that is kept saves traffic when the gateway has started the server: later calls may bring
  * only its changes, and get the same table again, with a newitab of 0, or a copy if they declare

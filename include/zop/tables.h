@@ -11,8 +11,12 @@
  * lines never move in memory: the address of a line stays good until that line is deleted or the
  * table is emptied or deleted. It is aligned to 8 bytes when the line width is a multiple of 8.
  *
- * A table belongs to the thread that has last used it through these functions, or named it in a
- * call. Partners that keep a copy of it may change it in any call of that thread, and of no other.
+ * A table belongs to the thread that has last changed it through these functions, or named it in a
+ * call. Partners that keep a copy of it may change it in any call of that thread. In a call of
+ * another thread, or once another thread has read the table, their changes reach it only if the
+ * call names it. Else they are lost, and the next call that names the table brings the partner its
+ * lines.
+ *
  * It may be handed to another thread with the usual synchronisation, by itself or with connections.
  * The addresses of its lines don't tell the library of that: the new thread calls a function first.
  * One that a server keeps between its calls (ZOP_ITMODE_KEEPALIVE), or has not named in its answer,

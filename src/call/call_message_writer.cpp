@@ -6,6 +6,7 @@
 #include "call/connect_header_writer.h"
 #include "call/parameter_writer.h"
 #include "call/plain_parameters.h"
+#include "call/server_data.h"
 #include "call/small_containers.h"
 #include "call/table_deltas.h"
 #include "call/table_writer.h"
@@ -170,6 +171,7 @@ IoCode ZopCallNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle,
                   CallDetail detail, u32 flags, const VEM_UC* name, u32 name_length,
                   const VEM_UC* member, u32 member_length, u32 member_id, u32 object_type,
                   const void* object, u32 object_size) {
+  if (const IoCode failure = zop_drop_values(handle)) return failure;
   *context = {ops, kDirectionCall, handle, kind, flags, detail, ox_zopstartwrite(handle, u"Call")};
   const bool calls_object = member_container(flags) != 0;
   const TextView function = calls_object ? kObjectFunction : TextView(name, name_length);
@@ -257,7 +259,7 @@ IoCode ZopCallEnd(ZopCallCtx* context) {
 
 IoCode ZopBackEnd(ZopCallCtx* context) {
   const IoCode result = put_end_of_reply(context);
-  delta_call_answered(context->handle);
+  delta_note_call(context->handle);
   zop_note_answer(context->handle);
   return result;
 }

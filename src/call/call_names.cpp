@@ -34,7 +34,7 @@ GetCode read_head(ZopCntl& connection) {
   const TextView text = text_within(name, std::min<std::size_t>(head.name_length, std::size(name)));
   call.name_length = static_cast<u32>(text.copy(call.name, text.size()));
   zop_forget_untold(connection);
-  delta_call_arrived(connection.handle);
+  delta_note_call(connection.handle);
   zop_note_call(connection);
   call.allowed_length = IncomingCall::kNotAllowed;
   ++connection.calls_read;

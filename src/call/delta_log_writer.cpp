@@ -3,7 +3,6 @@
 #include <cstring>
 #include <new>
 #include <optional>
-#include <utility>
 
 #include "call/delta_registry.h"
 #include "call/small_containers.h"
@@ -47,15 +46,15 @@ bool is_outdated(DeltaRegistry& registry, std::size_t index) REQUIRES(lock) {
   return object && registry.log_start + index < object->since;
 }
 
-// The partner learns it now, and no longer relies on a table that outlives the program's.
-void end_survivor(DeltaRegistry& registry, u32 id) REQUIRES(lock) {
-  DeltaObject* object = registry.find(id);
-  if (object && object->survivor) remove({&registry, id, object});
+// The partner learns of a withdrawal now, and no longer relies on a table that has been left to the
+// program, or that outlives the program's.
+void end_left(DeltaRegistry& registry, const DeltaLogEntry& notice) REQUIRES(lock) {
+  DeltaObject* object = notice.operation == kDeltaReject ? registry.find(notice.id) : nullptr;
+  if (object && (object->survivor || object->is_left)) remove({&registry, notice.id, object});
 }
 
 Due due_table(const Registration& at, const DeltaLogEntry& entry) REQUIRES(lock) {
   DELTA_HEAD* const head = at.object->head;
-  set_calm(*head, kNone);
   at.object->rebuild_pending = false;
   trace_step(*at.registry, kDeltaSent, entry.id, &entry);
   delta_trace_at(at.registry->connection, 2, kDeltaSendFull, entry.id, head);
@@ -107,7 +106,7 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
     if (!at || !at.object->is_shared()) return;
     if (entry.operation == kDeltaPop) {
       at.object->discarded = true;
-    } else if (may_read(*at.object->head)) {
+    } else if (may_read(at)) {
       return take_change(at, entry, due);
     } else {
       at.object->withdrawn = true;
@@ -116,7 +115,7 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
   }
   trace_step(registry, kDeltaSent, entry.id, &entry);
   due.entries.push_back({entry});
-  end_survivor(registry, entry.id);
+  end_left(registry, entry);
 }
 
 // Throws std::bad_alloc, also when an entry has been lost before.
@@ -128,21 +127,6 @@ DueChanges take_log(DeltaRegistry& registry) {
   for (std::size_t i = 0; i < registry.log.size(); ++i) take_entry(registry, i, due);
   empty_log(registry);
   return due;
-}
-
-// A partner may name any table that it has a copy of, so it must lose those that are in other
-// hands.
-void withdraw_strays(DeltaRegistry& registry) {
-  const LockGuard guard(lock);
-  if (!std::exchange(registry.has_strays, false)) return;
-  for (auto& [id, object] : registry.objects) {
-    if (may_read(*object.head)) continue;
-    if (object.sent_in == 0) {
-      give_up({&registry, id, &object});
-    } else {
-      registry.has_strays = true;  // until its call has been answered
-    }
-  }
 }
 
 // The next confirmation or withdrawal, which is then gone from the log.
@@ -157,7 +141,7 @@ std::optional<DeltaLogEntry> next_notice(DeltaRegistry& registry, std::size_t* i
     entry.id = 0;
     --registry.pending;
     if (!is_due) continue;
-    end_survivor(registry, notice.id);
+    end_left(registry, notice);
     return notice;
   }
   return {};
@@ -206,29 +190,17 @@ IoCode put_due(const ZopCntl& connection, const Due& due, const u8* lines) {
   return delta_put_operations(connection, due, lines);
 }
 
-// The call that is being dropped may hold changes and confirmations for any object. One that the
-// partner has passed over in an earlier message is unknown there, and cannot be withdrawn.
-void withdraw_all(DeltaRegistry& registry) {
-  const LockGuard guard(lock);
-  for (auto& [id, object] : registry.objects) {
-    if (object.messages_before + 1 == registry.messages) object.confirmation_requested = false;
-    give_up({&registry, id, &object});
-  }
-}
-
 // Null when there is nothing to send. A log that will never be sent is dropped.
 DeltaRegistry* sending_registry(ZOP_HANDLE handle) {
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return nullptr;
   DeltaRegistry* registry = connection->delta.registry;
   if (!registry) return nullptr;
-  const bool drops_call = std::exchange(registry->call_unread, false);
   if (!active_connection(handle)) {
     delta_log_reset(handle);
     return nullptr;
   }
-  if (drops_call) withdraw_all(*registry);
-  note_user(*registry);
+  begin_step(*registry);
   return registry;
 }
 
@@ -241,7 +213,6 @@ IoCode delta_put_be32(ZOP_HANDLE handle, u16 id, u32 value) {
 IoCode delta_send_pending(ZOP_HANDLE handle) {
   DeltaRegistry* registry = sending_registry(handle);
   if (!registry) return ZOPIO_OK;
-  withdraw_strays(*registry);
   for (std::size_t index = 0; const auto notice = next_notice(*registry, &index);) {
     trace_step(*registry, kDeltaSentUrgently, notice->id, &*notice);
     if (const IoCode failure = put_notice(registry->connection, *notice)) return failure;

@@ -46,25 +46,25 @@ void apply_confirmation(Registration known, ConfirmCode code) REQUIRES(lock) {
     // A reply may give up the copy behind its changes. Otherwise it will bring the table whole.
     if (!known.registry->takes_reply) object.aside.reset();
     trace_step(*known.registry, kDeltaWithdrawn, known.id);
+    if (object.is_left && object.sent_in == 0) remove(known);
   } else if (code == kConfirmAccept && object.is_shared()) {
     append_to_log(*known.registry, {known.id, kDeltaConfirm, 0, 0});
   }
 }
 
-// Changes reach the tables of this side's calls in any case. Of others, a client's own changes win.
+// Changes reach the tables of this side's calls in any case. Of others, one that this side has
+// changed too takes none, as its lines are no longer those that the partner means; unless the
+// program already has it from this very call.
 bool takes_changes(const Registration& at) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
   if (!is_expected(at)) return false;
   if (object.sent_in != 0) return true;
-  const bool is_clients = zop_stx_is_calling(at.registry->connection) && object.changed &&
-                          object.brought_in != at.registry->served_call;
-  return may_change(at) && !is_clients;
+  return may_change(at) && (!object.changed || object.brought_in == at.registry->served_call);
 }
 
 // Whether a message may have the table as a parameter.
 bool may_be_named(const Registration& at) REQUIRES(lock) {
-  return at.object->sent_in != 0 || may_read(*at.object->head) ||
-         !zop_stx_is_calling(at.registry->connection);
+  return at.object->sent_in != 0 || may_read(at) || !zop_stx_is_calling(at.registry->connection);
 }
 
 // The lines for the message: those of the table, or those kept aside. A table of an outstanding
@@ -74,7 +74,8 @@ TABH* lines_of(const Registration& at) REQUIRES(lock) {
   DeltaObject& object = *at.object;
   TABH* const table = table_of(object.head);
   const bool may_be_elsewhere = object.sent_in != 0 && !(object.is_named && is_own(*object.head));
-  const bool is_at_rest = object.sent_in == 0 && may_read(*object.head) && !may_change(at);
+  const bool is_at_rest =
+      object.sent_in == 0 && may_read(at) && is_programs(object) && !is_own(*object.head);
   if ((may_be_elsewhere || is_at_rest) && !object.aside) keep_aside(at, copy_lines(table));
   if (object.aside) return object.aside.get();
   return object.withdrawn ? nullptr : table;

@@ -51,16 +51,15 @@ struct DeltaObject {
   bool confirmation_requested;
   bool withdrawn;
   bool playback_running;
-  bool changed;     // in a way that the partner has not been told
+  bool changed;     // or about to be, in a way that the partner has not been told
   u64 since;        // entries of the log before this one belong to an earlier life of the id
   bool is_brought;  // by a call: the table goes with the connection, whichever thread uses that
 
-  u64 messages_before;  // that this side had sent when this life of the id began
   u64 named_in;         // the last message of this side that had the table as a parameter
   u64 brought_in;       // the last served call that had the table as a parameter
   u64 brought_as;       // the hash of that parameter's name; 0 when there were several
   u32 ends_with;        // the served call, counted from 1, that lends it to the program
-  bool is_left;         // to the program, as that call has been answered
+  bool is_left;         // to the program, as that call has been answered, until a withdrawal
   OwnedTable survivor;  // the table, if the program has changed or deleted its own since
 
   u32 sent_in;       // the call of this side that awaits its reply, counted from 1

@@ -102,13 +102,11 @@ Registration enter(DeltaRegistry& registry, u32 id, DELTA_HEAD& head) {
   object = {.head = &head,
             .next = stays ? object.next : DeltaLink{},
             .since = registry.log_end(),
-            .messages_before = registry.messages,
             .brought_in = object.brought_in};
   if (!stays) join_chain(entered);
   table_of(&head)->registered = 1;
   head.lo = 0;
   set_owner(head);
-  set_calm(head, kNone);
 
   // Its own thread reads it without the lock, and makes all new ids.
   if (id > registry.highest_id) registry.highest_id = id;
@@ -133,12 +131,7 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) {
 }
 
 void set_owner(const DELTA_HEAD& head, u64 thread) {
-  const std::atomic_ref owner(table_of(&head)->owner);
-  if (owner.exchange(thread, std::memory_order_relaxed) == thread) return;
-  set_calm(head, kNone);
-  for (Registration at = first_of(head); at; at = find(at.object->next)) {
-    at.registry->has_strays = true;
-  }
+  std::atomic_ref(table_of(&head)->owner).store(thread, std::memory_order_relaxed);
 }
 
 static u64 owner_of(const DELTA_HEAD& head) {
@@ -147,31 +140,24 @@ static u64 owner_of(const DELTA_HEAD& head) {
 
 bool is_own(const DELTA_HEAD& head) { return owner_of(head) == tables::this_thread(); }
 
-bool may_read(const DELTA_HEAD& head) { return !tables::is_anothers(table_of(&head)); }
+bool may_read(const Registration& at) {
+  return !at.object->changed || !tables::is_anothers(table_of(at.object->head));
+}
 
 bool may_change(const Registration& at) {
   const DeltaObject& object = *at.object;
   // Who has read one that is the program's may still be looking at its lines.
-  const bool is_programs = !object.is_brought || object.is_left;
-  return is_own(*object.head) || (!is_programs && owner_of(*object.head) == 0);
+  return is_own(*object.head) || (!is_programs(object) && owner_of(*object.head) == 0);
 }
 
-void note_user(DeltaRegistry& registry) {
+void begin_step(DeltaRegistry& registry) {
+  ++steps;
   const u64 last = std::exchange(registry.user, tables::this_thread());
   if (last == registry.user) return;
   const platform::LockGuard guard(lock);
-  registry.has_strays = true;
   for (const auto& [id, object] : registry.objects) {
     if (object.is_brought && owner_of(*object.head) == last) set_owner(*object.head);
   }
-}
-
-Calm calm_of(const DELTA_HEAD& head) {
-  return Calm{std::atomic_ref(head.calm).load(std::memory_order_relaxed)};
-}
-
-void set_calm(const DELTA_HEAD& head, Calm calm) {
-  std::atomic_ref(head.calm).store(calm, std::memory_order_relaxed);
 }
 
 void append_to_log(DeltaRegistry& registry, const DeltaLogEntry& entry) {

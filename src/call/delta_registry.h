@@ -21,6 +21,9 @@ namespace deltas {
 // Guards all registries, every DELTA_HEAD, and the lines of a table while a message works on them
 // that has not named it. It is never held while a connection waits.
 extern platform::Lock lock;
+
+// Each step of a message raises it, and may change what has to be done before a table changes.
+inline constinit std::atomic<u64> steps = 1;
 }  // namespace deltas
 
 struct DeltaRegistry {
@@ -36,8 +39,6 @@ struct DeltaRegistry {
   // Of the partner when it was given the copies.
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
-  bool has_strays GUARDED_BY(deltas::lock) = false;  // tables may have changed their owner
-  bool has_left GUARDED_BY(deltas::lock) = false;    // an object may be DeltaObject::is_left
 
   // What the connection's own thread alone changes, and may read without the lock.
   u64 user = tables::this_thread();  // that thread, when it last sent
@@ -48,7 +49,6 @@ struct DeltaRegistry {
   std::vector<u32> copies;   // that the receive under way has handed out, and that end with it
   bool takes_reply = false;  // that receive does
   bool drops_reply = false;  // which then changes nothing
-  bool call_unread = false;  // the values of the call that has arrived last
 
   // The changes of the calling thread are the partner's.
   bool is_receiving() const { return connection.delta.receiving_thread == platform::thread_mark(); }
@@ -93,22 +93,17 @@ void take_info(DELTA_HEAD& head, const DELTA_INFO* info) REQUIRES(lock);
 // The table now belongs to this thread, or to nobody.
 void set_owner(const DELTA_HEAD& head, u64 thread = tables::this_thread()) REQUIRES(lock);
 bool is_own(const DELTA_HEAD& head);
-// Nobody's table is at rest. Whether a message of this thread that doesn't name the table may read
-// it, and change it.
-bool may_read(const DELTA_HEAD& head) REQUIRES(lock);
+// And not the connection's, as long as a call has brought it and has not left it to the program.
+inline bool is_programs(const DeltaObject& object) { return !object.is_brought || object.is_left; }
+// Whether a message of this thread that doesn't name the table may read it, and change it.
+bool may_read(const Registration& registration) REQUIRES(lock);
 bool may_change(const Registration& registration) REQUIRES(lock);
 // This thread uses the connection, and gets the tables that a partner has brought to the last one.
-void note_user(DeltaRegistry& registry);
-
-// Which changes of its owner's the hook need not look at.
-enum Calm : u32 { kNone = 0, kPreparations = 1, kChanges = 2 };
-Calm calm_of(const DELTA_HEAD& head);
-void set_calm(const DELTA_HEAD& head, Calm calm) REQUIRES(lock);
+void begin_step(DeltaRegistry& registry);
+inline std::atomic_ref<u64> calm_of(const DELTA_HEAD& head) { return std::atomic_ref(head.calm); }
 
 // Before the lines of a table change, or all go (delta_sent_tables.cpp).
 void prepare_change(const DELTA_HEAD& head, u32 change) REQUIRES(lock);
-// What has just happened may change whether the lines of a table are needed as they are.
-void look_again(DeltaRegistry& registry) REQUIRES(lock);
 // An empty table for lines of that one, and one with a copy of them. Null without memory.
 OwnedTable make_alike(const TABH* table) REQUIRES(lock);
 OwnedTable copy_lines(const TABH* table) REQUIRES(lock);

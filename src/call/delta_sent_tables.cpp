@@ -67,7 +67,6 @@ void end_call(DeltaRegistry& registry, bool succeeded) REQUIRES(lock) {
     const bool has_reply = succeeded && is_expected(at) && !at.object->confirmation_requested;
     at.object->sent_in = 0;
     if (!at.object->aside) continue;
-    set_calm(*at.object->head, kNone);
     if (has_reply) {
       ox_tSwapLines(table_of(at.object->head), std::exchange(at.object->aside, {}).get());
     } else {
@@ -83,7 +82,6 @@ namespace deltas {
 void prepare_change(const DELTA_HEAD& head, u32 change) {
   set_owner(head);
   const bool is_deleted = change == kDeltaDiscard;
-  if (calm_of(head) != kNone && !is_deleted) return;
   TABH* const table = table_of(&head);
   Registration last;  // that needs the lines: it gets them as they are, if they go
   const auto give_last = [&](bool lines_go) UNCHECKED_LOCKING {
@@ -94,12 +92,14 @@ void prepare_change(const DELTA_HEAD& head, u32 change) {
   };
   for (Registration at = first_of(head); at; at = find(at.object->next)) {
     const bool is_needed = must_survive(at, is_deleted) || (!is_deleted && awaits_changes(at));
-    if (!is_needed) continue;
+    if (!is_needed) {
+      at.object->changed |= !at.object->aside && !at.registry->is_receiving();
+      continue;
+    }
     give_last(false);
     last = at;
   }
   give_last(is_deleted || change == kLinesGoSoon);
-  set_calm(head, kPreparations);
 }
 
 OwnedTable make_alike(const TABH* table) {
@@ -122,18 +122,6 @@ OwnedTable copy_lines(const TABH* table) {
   }
   copy->line_count = table->line_count;
   return copy;
-}
-
-void look_again(DeltaRegistry& registry) {
-  for (const u32 id : registry.sent) {
-    if (const DeltaObject* object = registry.find(id)) set_calm(*object->head, kNone);
-  }
-  if (!std::exchange(registry.has_left, false)) return;
-  for (const auto& [id, object] : registry.objects) {
-    if (!object.is_left) continue;
-    set_calm(*object.head, kNone);
-    registry.has_left = true;
-  }
 }
 
 void keep_aside(Registration at, OwnedTable lines) {
@@ -177,7 +165,7 @@ void delta_note_sent(ZOP_HANDLE handle, u32 id) {
   known.object->sent_in = registry.connection.calls.awaited;
   known.object->sent_during = registry.served_call;
   known.object->is_named = false;
-  set_calm(*known.object->head, kNone);
+  ++steps;  // the program may still be composing the call
 }
 
 void delta_expect_reply(ZOP_HANDLE handle, const ZOP_TABLE* tables) {
@@ -209,7 +197,6 @@ GetCode delta_receive_done(ZOP_HANDLE handle, GetCode code, bool awaited_reply) 
   for (const u32 id : std::exchange(registry->copies, {})) {
     if (const Registration copy = find({handle, id})) give_up(copy);
   }
-  look_again(*registry);
   registry->takes_reply = registry->drops_reply = false;
   return code;
 }

@@ -34,15 +34,6 @@ void lend(Registration at, const ZOP_TABLE& entry) REQUIRES(lock) {
   }
 }
 
-void change_call(ZOP_HANDLE handle, bool unread) {
-  DeltaRegistry* registry = registry_of(handle);
-  if (!registry) return;
-  registry->call_unread = unread;
-  const LockGuard guard(lock);
-  ++registry->served_call;
-  look_again(*registry);
-}
-
 }  // namespace
 
 void delta_call_begins(ZOP_HANDLE handle) {
@@ -57,8 +48,20 @@ void delta_call_begins(ZOP_HANDLE handle) {
   for (auto& [id, object] : registry->objects) give_up({registry, id, &object});
 }
 
-void delta_call_arrived(ZOP_HANDLE handle) { change_call(handle, true); }
-void delta_call_answered(ZOP_HANDLE handle) { change_call(handle, false); }
+void delta_note_call(ZOP_HANDLE handle) {
+  DeltaRegistry* registry = registry_of(handle);
+  if (!registry) return;
+  const LockGuard guard(lock);
+  ++registry->served_call;
+}
+
+bool delta_shares_tables(ZOP_HANDLE handle) {
+  const ZopCntl* connection = active_connection(handle);
+  const DeltaRegistry* registry = connection ? connection->delta.registry : nullptr;
+  if (!registry) return false;
+  const LockGuard guard(lock);
+  return !registry->objects.empty();
+}
 
 void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name, const ZOP_TABLE* entry) {
   if (id == 0) return;
@@ -83,8 +86,8 @@ void delta_end_parameters(ZOP_HANDLE handle) {
     if (!object || object->ends_with == 0) continue;
     if (object->ends_with < connection->calls.owed) return;
     object->ends_with = 0;
-    object->is_left = registry->has_left = true;
-    set_calm(*object->head, kNone);
+    object->is_left = true;
+    if (object->withdrawn) remove({registry, lent.back(), object});
   }
 }
 

@@ -164,6 +164,85 @@ TEST_F(CallsBack, AndAnswersLeaveTheTablesThatTheyDoNotNameToTheProgram) {
   hang_up();
 }
 
+// Of changes on both sides the caller's stay.
+TEST_F(CallsBack, AndAnswersBringTheServersChangesThoughNothingWasReadBefore) {
+  OwnedTable kept;
+  Numbers received;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (flights.table() != kept.get()) kept.reset(flights.table());
+    received = numbers_in(kept.get());
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  const Function ways[] = {
+      [](ZOP_HANDLE server) { return ZopSendDataU(server, nullptr, nullptr); },
+      [](ZOP_HANDLE server) { return ZopRaiseU(server, u"FULL"); },
+      [](ZOP_HANDLE server) {
+        return ZopRaiseErrorMessageU(server, u"FULL", nullptr, u"No seat is left");
+      },
+      [](ZOP_HANDLE server) {
+        EXPECT_EQ(call_back(server), ZOP_OK);
+        return ZopSendDataU(server, nullptr, nullptr);
+      },
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  const auto call_it = [&] {
+    VEM_UC *key, name[ZOP_NAME_UNITS];
+    EXPECT_EQ(ZopCallU(client, u"Z_F", nullptr, nullptr), ZOP_OK);
+    while (ZopReceiveU(client, nullptr, nullptr, &key) == ZOP_CALL) {
+      EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
+      EXPECT_EQ(ZopSendDataU(client, nullptr, nullptr), ZOP_OK);
+    }
+  };
+  Numbers expected = {1};
+  for (const Function& way : ways) {
+    EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+    functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+      append(kept.get(), 2);
+      return way(server);
+    };
+    call_it();
+    expected.push_back(2);
+    EXPECT_EQ(numbers_in(own.get()), expected);
+
+    append(own.get(), 3);
+    call_it();
+    expected.push_back(3);
+    EXPECT_EQ(numbers_in(own.get()), expected);
+    EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+    EXPECT_EQ(received, expected);
+  }
+  hang_up();
+}
+
+// Though the logon handler answers it with an exception, for which its values are received too.
+TEST_F(CallsBack, ButACallThatIsRefusedChangesNothing) {
+  static bool refuses = false;
+  OwnedTable kept;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    kept.reset(flights.table());
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  serve = [this](ZOP_HANDLE server) {
+    ZopInstallExternalLogonHandlerU(server, [](ZOP_HANDLE judged, auto*, VEM_UC*) -> i32 {
+      return refuses && ZopRaiseU(judged, u"NO") == ZOP_OK;
+    });
+    return serve_by_name(server);
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1);
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  refuses = true;
+  append(own.get(), 2);
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_EXCEPTION);
+  hang_up();
+  EXPECT_EQ(numbers_in(kept.get()), Numbers{1});
+}
+
 // Changes that the next call has brought to the table don't hide those of the program.
 TEST_F(CallsBack, OrNoneLeaveTheLinesThatTheCallerReliesOn) {
   ITAB_H left = nullptr;
@@ -248,6 +327,32 @@ TEST_F(CallsBack, MayNameWhatTheServerKeeps) {
   call_once(nullptr);
   std::thread([&] { call_once(nullptr); }).join();
   call_once(FlightsParameter(own.get()));
+  hang_up();
+}
+
+TEST_F(CallsBack, BringACopyOfATableThatAnotherThreadMayBeReading) {
+  const OwnedTable own = table_of_flights(1);
+  OwnedTable kept;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    kept.reset(flights.table());
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    EXPECT_EQ(call_back(server, FlightsParameter(kept.get())), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  const auto answer = [&] {
+    FlightsParameter flights;
+    EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+    EXPECT_EQ(numbers_in(flights.table()), Numbers{1});
+    EXPECT_NE(flights.table(), own.get());
+    return ZopSendDataU(client, nullptr, flights);
+  };
+  EXPECT_EQ(call_with_helpers(nullptr, answer), ZOP_OK);
   hang_up();
 }
 

@@ -59,13 +59,6 @@ ZOP_RC code_of(ReceiveResult result) {
 
 // ---- Answering ----------------------------------------------------------------------------------
 
-// The next call of a unit follows its values at once, and what is unread would pass for that.
-ZOP_RC skip_unread_values(const ZopCntl& connection) {
-  const IncomingCall& call = connection.incoming;
-  if (!call.silent || !call.unread) return ZOP_OK;
-  return code_of(zop_getdata_body(connection.handle, nullptr, nullptr));
-}
-
 IoCode write_reply(ZOP_HANDLE handle, const ZOP_PARAMETER* exporting, const ZOP_TABLE* tables) {
   ZopCallCtx reply;
   IoCode code = ZopBackNew(&reply, &kNoCallOps, handle, kCallOrdinary, kDetailPlain);
@@ -120,17 +113,35 @@ ReceiveResult zop_getdata_body(ZOP_HANDLE handle, const ZOP_PARAMETER* importing
   return result;
 }
 
+IoCode zop_drop_values(ZOP_HANDLE handle) {
+  const ZopCntl* const connection = zop_get_cntl(handle);
+  if (connection == nullptr || !connection->incoming.unread) return ZOPIO_OK;
+  // The next call of a unit follows its values at once, and what is unread would pass for that.
+  if (!connection->incoming.silent && !delta_shares_tables(handle)) return ZOPIO_OK;
+  if (connection->calls.judging) delta_drop_reply(handle);  // a stranger must not change tables
+  switch (zop_getdata_body(handle, nullptr, nullptr)) {
+    case RCV_OK:
+      return ZOPIO_OK;
+    case RCV_NO_MEMORY:
+      return ZOPIO_ERROR_NOMEM;
+    default:
+      return ZOPIO_ERROR_INTERNAL;
+  }
+}
+
 IoCode zop_send_data_body(ZOP_HANDLE handle, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables) {
   zop_forget_name(handle);
-  const IoCode code = write_reply(handle, exporting, tables);
+  IoCode code = zop_drop_values(handle);
+  if (code == ZOPIO_OK) code = write_reply(handle, exporting, tables);
   zop_delete_made_tables(tables);
   return code;
 }
 
 IoCode zop_raise_body(ZOP_HANDLE handle, const VEM_UC* key, ZOP_TABLE* tables) {
   zop_forget_name(handle);
-  const IoCode code = write_exception(handle, text_or_empty(key), tables);
-  delta_call_answered(handle);
+  IoCode code = zop_drop_values(handle);
+  if (code == ZOPIO_OK) code = write_exception(handle, text_or_empty(key), tables);
+  delta_note_call(handle);
   zop_note_answer(handle);
   zop_delete_made_tables(tables);
   return code;
@@ -169,7 +180,6 @@ ZOP_RC ZopSendDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting, ZOP_T
   if (const ZOP_RC rc = zop_check_param_array(exporting, connection, nullptr)) {
     return entry.answer(rc);
   }
-  if (const ZOP_RC rc = skip_unread_values(*entry.connection)) return entry.answer(rc);
   return after_writing(entry, zop_send_data_body(connection, exporting, tables));
 }
 
@@ -205,7 +215,8 @@ ZOP_RC ZopRaiseErrorMessageU(ZOP_HANDLE connection, const VEM_UC* exception, ZOP
   if (entry.refusal) return entry.answer(entry.refusal);
   // The text must not decide whether a replay fails.
   if (entry.connection->type == kTypePlayback) entry.connection->driver.play.failed = true;
-  const IoCode code = write_error_message(connection, text_or_empty(text));
+  IoCode code = zop_drop_values(connection);
+  if (code == ZOPIO_OK) code = write_error_message(connection, text_or_empty(text));
   if (code == ZOPIO_OK) return entry.answer(ZopRaiseTablesU(connection, exception, tables));
   zop_delete_made_tables(tables);
   return after_writing(entry, code);

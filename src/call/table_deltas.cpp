@@ -60,7 +60,6 @@ void log_change(Registration at, const DeltaLogEntry& change) REQUIRES(lock) {
     if (object.changed && !object.confirmation_requested) log_rebuild(at);
     return;
   }
-  object.changed = true;
   if (object.confirmation_requested) return;  // the confirmation will ask for a rebuild
   if (change.operation == kDeltaDelete) forget_line(at, change.line);
   if (change.operation != kDeltaRebuild) append_to_log(*at.registry, change);
@@ -77,7 +76,7 @@ void log_event(Registration at, u32 operation) REQUIRES(lock) {
 bool is_change(u32 operation) { return !is_notice(operation) && operation != kDeltaPop; }
 
 void log_everywhere(const DELTA_HEAD& head, u32 operation, u32 line, u32 info) REQUIRES(lock) {
-  bool wanted = false;
+  bool wanted = !is_change(operation);
   for (Registration at = first_of(head), next; at; at = next) {
     next = find(at.object->next);
     if (is_change(operation)) {
@@ -87,8 +86,7 @@ void log_everywhere(const DELTA_HEAD& head, u32 operation, u32 line, u32 info) R
       log_event(at, operation);
     }
   }
-  const bool is_ready = is_change(operation) && calm_of(head) == kPreparations;
-  if (is_ready && !wanted) set_calm(head, kChanges);
+  if (!wanted) calm_of(head) = steps.load();
 }
 
 u32 tell_of_move(ZOP_HANDLE handle, ZOP_HANDLE other, bool where_chain_begins) {
@@ -155,10 +153,7 @@ bool delta_is_shared(ZOP_HANDLE handle, const TABH* table) {
 i32 ox_logentry(const DELTA_HEAD* registration, u32 operation, u32 line, u32 info) {
   const DELTA_HEAD& head = *registration;
   // Filling a table takes the lock only until the table is due to go whole.
-  if (is_change(operation) && is_own(head) &&
-      calm_of(head) >= (operation < kLinesChangeSoon ? kChanges : kPreparations)) {
-    return 0;
-  }
+  if (is_change(operation) && is_own(head) && calm_of(head) == steps) return 0;
   platform::announce_thread();  // it may do nothing but change a table
   const LockGuard guard(lock);
   if (operation == kTableUsed) {
@@ -185,10 +180,7 @@ bool delta_set_enabled(ZOP_HANDLE handle, bool suspend) {
   DeltaHead& delta = connection->delta;
   const bool before = delta.receiving_thread != nullptr;
   delta.receiving_thread = suspend ? platform::thread_mark() : nullptr;
-  if (suspend && delta.registry) {
-    delta.registry->call_unread = false;
-    note_user(*delta.registry);
-  }
+  if (delta.registry) begin_step(*delta.registry);
   return before && !delta.off;
 }
 

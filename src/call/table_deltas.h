@@ -20,11 +20,11 @@
 // That is settled before anything else of the table is looked at, and in one place: set_owner.
 //
 // A message works directly only on the tables that it names, as their thread is busy with it. Any
-// other it changes only if that is its own thread's, and reads also if it is nobody's. One that a
-// call has brought goes with the connection, from thread to thread. And the message does so in one
-// step under the lock: the changes to send are taken with copies of their lines, and those that
-// arrive are played back when all have come. Where a table is in other hands, its object is
-// withdrawn, and it goes whole the next time.
+// other it changes only if that is its own thread's, and reads unless another thread's changes wait
+// in the log. One that a call has brought goes with the connection, from thread to thread. And the
+// message does so in one step under the lock: the changes to send are taken with copies of their
+// lines, and those that arrive are played back when all have come. What it may not do ends the
+// object, and the table goes whole the next time.
 //
 // The fields of a DELTA_HEAD are for this module alone, except for info, which the table's thread
 // may read.
@@ -136,9 +136,10 @@ GetCode delta_end_rebuild(ZOP_HANDLE handle, u32 id, TABH* lines);
 
 // ---- A call that this side serves --------------------------------------------------------------
 
-// Its head has been read. If this side writes before it has received the rest, the changes in there
-// are lost; the message then withdraws all objects.
-void delta_call_arrived(ZOP_HANDLE handle);
+// Its head has been read, or its answer written.
+void delta_note_call(ZOP_HANDLE handle);
+// Whether its values may bring changes, which must be received though the program wants nothing.
+bool delta_shares_tables(ZOP_HANDLE handle);
 
 // The object has come as the table of that name, in the program's entry.
 void delta_note_parameter(ZOP_HANDLE handle, u32 id, TextView name,
@@ -154,9 +155,6 @@ void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
 
 // Before the answer's log is written: the tables that the call has lent are the program's now.
 void delta_end_parameters(ZOP_HANDLE handle);
-
-// Before zop_note_answer.
-void delta_call_answered(ZOP_HANDLE handle);
 
 // ---- Upkeep ------------------------------------------------------------------------------------
 // Forgets all objects of the connection, and its log; ids begin at 1 again.

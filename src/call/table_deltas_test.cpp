@@ -348,16 +348,44 @@ TEST_F(TableDeltas, ShortMemoryWhileACallIsOutFailsOnlyItsReply) {
   EXPECT_EQ(delta_receive_done(handle, ZOPGET_OK, true), ZOPGET_NO_MEMORY);
 }
 
+TEST_F(TableDeltas, ATableMayChangeWhileItsCallIsStillComposed) {
+  share(table);
+  for (int i = 0; i < 501; ++i) ItGupLineU(table, 1);
+  connection().calls.awaited = 1;
+  send(table);
+  ItFreeU(table);
+  ASSERT_NE(get_object_by_handle(handle, 1)->aside, nullptr);
+  EXPECT_EQ(lines_of(get_object_by_handle(handle, 1)->aside.get()), (Bytes{10, 20}));
+}
+
+TEST_F(TableDeltas, TheObjectOfATableThatIsLeftToTheProgramEndsWithItsWithdrawal) {
+  enum Withdrawal : u32 { kAmidTheCall = 1, kByThePartner, kByThisSide };
+  connection().calls.owed = 1;
+  const ZOP_TABLE made = {.newitab = 1};
+  for (const u32 id : {kAmidTheCall, kByThePartner, kByThisSide}) {
+    ITAB_H left = table_with(1);
+    ASSERT_EQ(delta_receive_table(handle, id, left, nullptr), ZOPGET_OK);
+    delta_note_parameter(handle, id, u"T", &made);
+    if (id == kAmidTheCall) ox_confirm(handle, id, kConfirmWithdrawn);
+    delta_end_parameters(handle);
+    if (id == kByThePartner) ox_confirm(handle, id, kConfirmWithdrawn);
+    if (id == kByThisSide) delta_check_answer(handle, table, u"T");
+    log();
+    EXPECT_EQ(delta_head_get(left)->lgHANDLE, 0u) << id;
+  }
+}
+
 TEST_F(TableDeltas, AnotherThreadWithdrawsATableInsteadOfTouchingIt) {
   ITAB_H second = table_with(1, {{1}});
   share(table);
   share(second);
   ItAppLineU(table);
   std::jthread([&] {
-    EXPECT_EQ(notices(), (Containers{about(kIdDeltaWithdraw, 1), about(kIdDeltaWithdraw, 2)}));
-    EXPECT_EQ(log(), Containers{});
+    EXPECT_EQ(notices(), Containers{});
+    EXPECT_EQ(log(), Containers{about(kIdDeltaWithdraw, 1)});
     EXPECT_EQ(play(2, kDeltaDelete, 1), ZOPGET_OK);
   }).join();
+  EXPECT_EQ(notices(), Containers{about(kIdDeltaWithdraw, 2)});
   EXPECT_EQ(lines_of(second), Bytes{1});
   EXPECT_EQ(share(table), 1u);
 }

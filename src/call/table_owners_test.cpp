@@ -45,6 +45,7 @@ class Partner {
   }
 
   const ZOP_HANDLE client;
+  u32 new_tables = 0;  // that the server has got
 
  private:
   void serve(ZOP_HANDLE server, Threads threads) {
@@ -60,7 +61,10 @@ class Partner {
   void answer(ZOP_HANDLE server, TextView function) {
     FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
     EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
-    if (flights.table() && flights.table() != kept_.get()) kept_.reset(flights.table());
+    if (flights.table() && flights.table() != kept_.get()) {
+      kept_.reset(flights.table());
+      ++new_tables;
+    }
     if (function == u"CHANGE") set_all(kept_.get(), ++changes_);
     kept_seats_ = seats_in(kept_.get());
     EXPECT_EQ(ZopSendDataU(server, nullptr, flights), ZOP_OK);
@@ -113,6 +117,16 @@ TEST_F(TableOwners, KeepATableFromTheCallsOfOthers) {
   partner.call(u"CHANGE");
   EXPECT_EQ(seats_in(own), (Seats{1, 2, 3}));
   EXPECT_EQ(partner.call(u"KEEP", own), (Seats{1, 2, 3}));
+}
+
+TEST_F(TableOwners, ShareItWithTheServerWhateverOthersCall) {
+  const Partner partner(pair);
+  for (int round = 0; round < 3; ++round) {
+    set_all(own, round);
+    EXPECT_EQ(partner.call(u"KEEP", own), Seats(3, round));
+    on_another_thread([&] { partner.call(u"NOTHING"); });
+  }
+  EXPECT_EQ(partner.new_tables, 1u);
 }
 
 TEST_F(TableOwners, LoseNothingWhenOthersReadTheTable) {

@@ -75,9 +75,9 @@ struct DELTA_HEAD {
   DELTA_INFO info;
   u32 va : 3;        // 5 = valid registration
   u32 lo : 1;        // link only
-  mutable u32 calm;  // which of its owner's changes need no word
+  mutable u64 calm;  // its owner's changes need no word until that step of messages ends
 };
-static_assert(sizeof(DELTA_HEAD) == 40);
+static_assert(sizeof(DELTA_HEAD) == 48);
 
 struct TableExtension2 {
   struct TABH* table;  // right before the registration, from which the table is reached
