@@ -179,7 +179,7 @@ IoCode ZopCallNew(ZopCallCtx* context, const ZopCallOps* ops, ZOP_HANDLE handle,
   ZopCntl* connection = zop_get_cntl(handle);
   if (!connection) return ZOPIO_ERROR_NOHANDLE;
   connection->calls.composing = true;
-  connection->calls.thread = platform::thread_mark();
+  connection->calls.thread = ThrGetCurrentId();
   zop_note_values_read(*connection);
   if (kind != kCallQueued) ++connection->calls.awaited;
   zop_stx_set_prog_func(handle, function.data(), units_in(function), kOwnProgram.data(),

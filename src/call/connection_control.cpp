@@ -86,8 +86,7 @@ ZOP_RC store_client_id(ZopCntl& connection, const void* bytes, u32 length) {
 void ZopCloseU(ZOP_HANDLE connection) {
   const CurrentConnection current(connection, TurnFor::kEnding);
   if (zop_is_trace_on(connection)) zop_trc_close(connection);
-  std::optional<SharedPatience> patience;
-  if (connection == 0) patience.emplace();
+  zop_share_patience(connection == 0);
   try {
     if (connection == 0) {
       zop_for_each_idle([](const ZopCntl& each) { zop_leave_last_call(each.handle); });
@@ -98,6 +97,7 @@ void ZopCloseU(ZOP_HANDLE connection) {
     throw;
   }
   zop_close_and_free(connection);
+  zop_share_patience(false);
   zop_end_rest(connection);
   // It may hold a router's password, and no front end can ask for it any more.
   ZopThreadGlobals* const thread = zop_get_globals();

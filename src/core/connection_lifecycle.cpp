@@ -59,6 +59,7 @@ ZOP_HANDLE start_connection(ZopThreadGlobals& thread, TextView destination, u32 
     }
   } attempt = {thread, ConnectionRef::of(*connection)};
   attempt.succeeded = start(*connection);
+  if (attempt.succeeded) thread.opened = attempt.ref;
   zop_tell_ignored_variables();
   return attempt.succeeded ? attempt.ref.handle : 0;
 }
@@ -275,15 +276,14 @@ void forget_left_waits(ZopThreadGlobals& thread) {
 }
 
 // Whether nobody misses a connection whose turn this thread has. Another thread may be in the
-// program's code for it, or has yet to ask why it has ended.
+// program's code for it, has yet to hand it out, or to ask why it has ended.
 bool is_idle(const ZopCntl& connection) {
-  if (ThrGetOsId(connection.owner) == 0) return true;  // its thread has ended
   const OpenCalls& calls = connection.calls;
-  const bool is_own = connection.owner == ThrGetCurrentId();
   const bool runs_code = calls.functions != 0 || calls.receiving || calls.composing;
-  if (runs_code) return calls.thread == platform::thread_mark();
-  const bool is_ending = connection.handler_thread != nullptr || connection.state.closed;
-  return is_own || (!is_ending && connection.type != kTypePlayback);
+  const ThrId thread = runs_code ? calls.thread : connection.owner;
+  if (thread == ThrGetCurrentId() || ThrGetOsId(thread) == 0) return true;  // has ended
+  return !runs_code && !connection.state.opening && !connection.state.closed &&
+         connection.handler_thread == nullptr && connection.type != kTypePlayback;
 }
 
 // Whatever fails here, the connection is ended next.
@@ -415,6 +415,7 @@ void zop_free_failed_open() {
   ZopThreadGlobals* thread = zop_get_globals();
   if (!thread) return;
   if (thread->transport_waits != 0) forget_left_waits(*thread);
+  thread->patience_ms = 0;  // of a ZopCloseU(0) that a longjmp has left
   const ConnectionRef failed = std::exchange(thread->failed_open, {});
   free_if_there(failed, {kTraceModule, __LINE__});
   zop_end_rest(failed);

@@ -91,6 +91,7 @@ ZOP_HANDLE take_block(ThrId owner, const CodePage& own_code_page) {
   if (++last_serial == 0) last_serial = 1;
   connection.serial = last_serial;
   set_defaults(connection, own_code_page);
+  connection.state.opening = true;
   connection.in_use = true;
   connection.turn.give_back();
 

@@ -68,6 +68,7 @@ struct IoBuffer {
 struct ConnectionState {
   SharedValue<bool> opened;    // by this side, as a client
   SharedValue<bool> accepted;  // as a server
+  SharedValue<bool> opening;   // the program does not know it yet
   SharedValue<bool> closed;
   SharedValue<bool> broken;    // the transport has lost it
   SharedValue<bool> unwanted;  // another thread has closed all: who works on it next closes it
@@ -295,7 +296,7 @@ struct OpenCalls {
   // Both are set back without the turn, when a function has returned.
   SharedValue<u32> functions;       // installed ones at work on them, inside one another
   SharedValue<u32> served;          // by the innermost function: so many were owed when it began
-  SharedValue<const void*> thread;  // which runs the innermost function or callback
+  SharedValue<ThrId> thread;  // which runs the innermost function or callback
   bool answer_leaves;               // its end may still be held back by the transport
   bool judging;
   bool receiving;

@@ -139,7 +139,7 @@ TransportWait::TransportWait(Direction direction, const WaitKind* kind, i32 argu
   if (connection == nullptr || !connection->turn.is_mine()) return;
   Turn& turn = connection->turn;
   if (turn.is_for_ending()) {
-    patience_.emplace(thread->patience_ms != 0 ? thread->patience_ms : kPatienceMs);
+    patience_ms_ = thread->patience_ms != 0 ? thread->patience_ms : kPatienceMs;
   }
   if (turn.is_awaiting_input() && !turn.is_awaiting_input_here()) return;  // one at a time
   const bool serves = is_partners_innermost(*connection);
@@ -157,17 +157,15 @@ TransportWait::~TransportWait() {
     connection_->turn.end_wait(outer_);
     --thread->transport_waits;
   }
-  if (patience_ && thread->patience_ms != 0) {
-    thread->patience_ms = std::max(patience_->remaining_ms(), kLeastPatienceMs);
+  if (!is_patient() && thread->patience_ms != 0) {
+    thread->patience_ms = std::max(patience_ms_ - silence_.ms(), kLeastPatienceMs);
   }
 }
 
-SharedPatience::SharedPatience() {
-  if (ZopThreadGlobals* const thread = zop_get_globals()) thread->patience_ms = kPatienceMs;
-}
-
-SharedPatience::~SharedPatience() {
-  if (ZopThreadGlobals* const thread = thread_block::current) thread->patience_ms = 0;
+void zop_share_patience(bool shared) {
+  if (ZopThreadGlobals* const thread = zop_get_globals()) {
+    thread->patience_ms = shared ? kPatienceMs : 0;
+  }
 }
 
 void zop_note_call(ZopCntl& connection) {

@@ -4,7 +4,6 @@
 // may do. Anything else is refused before a byte is written or taken, so that the call goes on.
 #pragma once
 
-#include <optional>
 #include <utility>
 
 #include "core/connection_table.h"
@@ -70,7 +69,7 @@ class AmidMessage {
     ref_ = ConnectionRef::of(*connection);
     before_ = std::exchange(connection->calls.*part, true);
     thread_before_ = connection->calls.thread;
-    connection->calls.thread = platform::thread_mark();
+    connection->calls.thread = ThrGetCurrentId();
   }
   ~AmidMessage() {
     if (ZopCntl* const connection = ref_.get()) {
@@ -85,7 +84,7 @@ class AmidMessage {
   ConnectionRef ref_ = {};
   bool OpenCalls::*const part_;
   bool before_ = false;
-  const void* thread_before_ = nullptr;
+  ThrId thread_before_ = {};
 };
 
 // While it lives, the thread waits in the transport of its current connection, on which others have
@@ -101,24 +100,22 @@ class TransportWait {
 
   // This thread ends the connection, and looks each kSliceMs whether it has lost patience.
   static constexpr i32 kSliceMs = 50;
-  bool is_patient() const { return !patience_; }
-  bool has_lost_patience(i64 mark) { return patience_->is_over(mark); }
+  bool is_patient() const { return patience_ms_ < 0; }
+  bool has_lost_patience(i64 mark) {
+    if (connection_ != nullptr) connection_->turn.renew_claim();
+    return silence_.ms_at(mark) >= patience_ms_;
+  }
 
  private:
   ZopCntl* connection_ = nullptr;
   Wait outer_;
-  std::optional<Patience> patience_;
+  i32 patience_ms_ = -1;
+  Silence silence_;
 };
 
-// While it lives, this thread ends many connections: their silent partners share its patience, of
-// which a little is left for each.
-class SharedPatience {
- public:
-  SharedPatience();
-  ~SharedPatience();
-  SharedPatience(const SharedPatience&) = delete;
-  SharedPatience& operator=(const SharedPatience&) = delete;
-};
+// Whether this thread ends many connections from now on: their silent partners share its patience,
+// of which a little is left for each.
+void zop_share_patience(bool shared);
 
 // ---- What has happened --------------------------------------------------------------------------
 void zop_note_call(ZopCntl& connection);         // its name has been read

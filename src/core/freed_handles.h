@@ -36,7 +36,7 @@ class ServedCall {
         outer_thread_(connection.calls.thread) {
     connection.calls.functions = outer_functions_ + 1;
     connection.calls.served = connection.calls.owed;
-    connection.calls.thread = platform::thread_mark();
+    connection.calls.thread = ThrGetCurrentId();
   }
   ~ServedCall();
   ServedCall(const ServedCall&) = delete;
@@ -45,5 +45,5 @@ class ServedCall {
  private:
   const ConnectionRef ref_;
   const u32 outer_functions_, outer_served_;
-  const void* const outer_thread_;
+  const ThrId outer_thread_;
 };

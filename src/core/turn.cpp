@@ -13,24 +13,40 @@ using platform::thread_mark;
 namespace {
 
 constexpr i64 kLongestPauseUs = 5000;
+constexpr i64 kClaimNs = 2'000'000'000;
+// For an answer that leaves through code of the program, which tells nobody how far it is.
+constexpr i32 kBlindPatienceMs = 30'000;
+
+struct Awaited {
+  explicit Awaited(std::atomic<u32>& count) : count_(count) { ++count_; }
+  ~Awaited() { --count_; }
+  std::atomic<u32>& count_;
+};
 
 }  // namespace
+
+bool Turn::has_other_ender() const {
+  const void* const ender = ender_;
+  return ender != nullptr && ender != thread_mark() &&
+         platform::monotonic_ns() - claimed_at_ < kClaimNs;
+}
 
 bool Turn::admits(TurnFor purpose) {
   void* const me = thread_mark();
   if (purpose == TurnFor::kLook) return true;
   if (waiter_ == me) forget_left_wait();
-  if (purpose == TurnFor::kIfIdle) return waiter_ == nullptr && ender_ == nullptr;
-  if (ender_ != nullptr && ender_ != me) return false;
+  if (purpose == TurnFor::kIfIdle) return waiter_ == nullptr && !has_other_ender();
+  if (has_other_ender()) return false;
   if (waiter_ == nullptr || waiter_ == me) return true;
   return purpose == TurnFor::kWork && !wait_.serves;
 }
 
-// Gives the turn back until it is worth while to try again.
+// Gives the turn back until it is worth while to try again. A claim may lapse without a word.
 void Turn::await_change() UNCHECKED_LOCKING {
   const u32 seen = changes_;
+  const bool has_ender = has_other_ender();
   lock_leave(&work_);
-  changes_.wait(seen);
+  has_ender ? platform::sleep_us(kLongestPauseUs / 5) : changes_.wait(seen);
   lock_enter(&work_);
 }
 
@@ -40,45 +56,46 @@ void Turn::note_change() {
 }
 
 void Turn::take(TurnFor purpose) UNCHECKED_LOCKING {
-  ++awaited_;
+  const Awaited awaited(awaited_);
   lock_enter(&work_);
   change_to(purpose);
-  --awaited_;
 }
 
 void Turn::change_to(TurnFor purpose) {
+  const Awaited awaited(awaited_);
   if (purpose == TurnFor::kEnding) return begin_ending();
-  ++awaited_;
   while (!admits(purpose)) await_change();
-  --awaited_;
 }
 
 // Looks again and again, as it must tell a partner that takes nothing from one that is slow, and
 // may wait in vain for a thread that has left its wait by longjmp, or that is stopped.
 void Turn::begin_ending() UNCHECKED_LOCKING {
   void* const me = thread_mark();
-  ++awaited_;
-  while (ender_ != nullptr && ender_ != me) await_change();
-  ender_ = me;
-  Patience patience(kPatienceMs);
-  u32 last_broken_off = changes_ - 1;
-  for (i64 pause_us = 20; waiter_ != nullptr && waiter_ != me; pause_us *= 2) {
-    const bool is_left_alone = wait_.answers && !is_broken_off_;
-    const i64 unsent = wait_.kind != nullptr && wait_.kind->count_unsent != nullptr
-                           ? wait_.kind->count_unsent(wait_.argument)
-                           : 0;
-    const bool is_over = patience.is_over(i64{changes_} << 32 | unsent);
-    if (is_over && !is_left_alone) break;
-    if (last_broken_off != changes_ && (is_over || !is_left_alone)) {
+  Silence silence;
+  u32 last_broken_off = 0;
+  for (i64 pause_us = 20;; pause_us = std::min(2 * pause_us, kLongestPauseUs)) {
+    while (has_other_ender()) await_change();
+    ender_ = me;
+    renew_claim();
+    if (waiter_ == nullptr || waiter_ == me || given_up_at_ == changes_) return;
+
+    const WaitKind* const kind = wait_.kind;
+    const bool is_blind = kind == nullptr || kind->runs_program();
+    const i64 unsent = is_blind ? 0 : kind->count_unsent(wait_.argument);
+    const i32 silent_ms = silence.ms_at(i64{changes_} << 32 | unsent);
+    if (wait_.answers && !is_broken_off_) {
+      if (silent_ms >= (is_blind ? kBlindPatienceMs : kPatienceMs)) is_broken_off_ = true;
+    } else if (last_broken_off != changes_) {
       last_broken_off = changes_;
       break_off();
-      patience = Patience(kPatienceMs);
+      silence = {};
+    } else if (silent_ms >= kPatienceMs) {
+      given_up_at_ = changes_;
     }
     lock_leave(&work_);
-    platform::sleep_us(std::min(pause_us, kLongestPauseUs));
+    platform::sleep_us(pause_us);
     lock_enter(&work_);
   }
-  --awaited_;
 }
 
 void Turn::stop_ending() UNCHECKED_LOCKING {
@@ -118,6 +135,11 @@ void Turn::end_wait(const Wait& outer) UNCHECKED_LOCKING {
 
 bool Turn::forget_left_wait() {
   if (waiter_ != thread_mark() || !platform::has_left_frame(wait_.frame)) return false;
+  if (wait_.kind != nullptr) {
+    const bool may_be_within = wait_.frame >= __builtin_frame_address(0);
+    if (wait_.kind->runs_program() && may_be_within) return false;
+    if (!wait_.kind->runs_program()) wait_.kind->forget(wait_.argument);
+  }
   wait_ = {};
   waiter_ = nullptr;
   note_change();

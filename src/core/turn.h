@@ -29,25 +29,27 @@ enum class TurnFor : u8 {
 // that returns within three seconds.
 constexpr i32 kPatienceMs = 2800;
 
-class Patience {
+// How long nothing has moved. It begins anew with each new mark of what has.
+class Silence {
  public:
-  explicit Patience(i32 ms) : silence_(ms) {}
-  // Anew for each mark of what has moved.
-  bool is_over(i64 mark) {
-    if (std::exchange(mark_, mark) != mark) silence_ = silence_.timeout_ms();
-    return silence_.remaining_ms() == 0;
+  i32 ms_at(i64 mark) {
+    if (std::exchange(mark_, mark) != mark) start_ = platform::monotonic_ns();
+    return ms();
   }
-  i32 remaining_ms() const { return silence_.remaining_ms(); }
+  i32 ms() const { return static_cast<i32>((platform::monotonic_ns() - start_) / 1'000'000); }
 
  private:
-  platform::Deadline silence_;
+  i64 start_ = platform::monotonic_ns();
   i64 mark_ = -1;
 };
 
 // What others can do about a wait in the transport.
 struct WaitKind {
   void (*break_off)(i32 argument);    // from any thread
-  i64 (*count_unsent)(i32 argument);  // bytes that the partner has yet to take; may be null
+  i64 (*count_unsent)(i32 argument);  // bytes that the partner has yet to take
+  void (*forget)(i32 argument);       // its thread has left it by longjmp
+  // Without the last two: it runs in code of the program, which may call the library from there.
+  bool runs_program() const { return forget == nullptr; }
 };
 
 struct Wait {
@@ -87,6 +89,7 @@ class Turn {
 
   void change_to(TurnFor purpose);  // for who has it. Others may have theirs before he has it again
   bool is_for_ending() const { return ender_ == platform::thread_mark(); }
+  void renew_claim() { claimed_at_ = platform::monotonic_ns(); }  // while it waits for an end
   // Behind a wait: lets whoever has broken it off end the connection. Whether there was somebody.
   bool let_end();
 
@@ -112,6 +115,8 @@ class Turn {
 
  private:
   bool admits(TurnFor purpose);
+  bool has_other_ender() const;
+  void claim();
   void begin_ending();
   void await_change();
   void note_change();
@@ -123,8 +128,10 @@ class Turn {
   // turn to do so. Both change under work_.
   std::atomic<void*> waiter_ = nullptr;
   std::atomic<void*> ender_ = nullptr;
+  std::atomic<i64> claimed_at_ = 0;  // by ender_, who may have left by longjmp since
   std::atomic<u32> awaited_ = 0;  // the turn itself, by so many threads
-  std::atomic<u32> changes_ = 0;  // of the two threads, for those who wait for one
+  std::atomic<u32> changes_ = 1;  // of the two threads, for those who wait for one
   bool is_broken_off_ = false;    // the last wait, by ender_, who has not had his turn yet
+  u32 given_up_at_ = 0;           // as changes_, when ender_ did not wait any longer for its end
   Wait wait_ = {};
 };

@@ -53,12 +53,10 @@ void trace_request(const CpicConv* conv, u8* header, const u8* extension, u8 ver
 
 // ---- Waiting for the gateway -------------------------------------------------------------------
 
-void break_off(i32 hdl) { NiShutdownHandle(hdl, SI_SHUT_BOTH); }
-
-constexpr WaitKind kGatewayWait = {break_off, NiUnsent};
+constexpr WaitKind kGatewayWait = {network::break_off_calls, NiUnsent, network::forget_left_call};
 
 i32 lose_patience(NiHandle hdl) {
-  break_off(hdl);
+  network::break_off_calls(hdl);
   return NIECONN_BROKEN;
 }
 

@@ -65,6 +65,16 @@ void wake_waiting_calls(const NiHdlRec* rec) {
 
 bool network::is_shared(const NiHdlRec* rec) { return rec->own_since != platform::fork_count(); }
 
+void network::break_off_calls(NiHandle hdl) {
+  const HandleInUse use(u"break_off_calls", hdl);
+  if (use.rec != nullptr) wake_waiting_calls(use.rec);
+}
+
+void network::forget_left_call(NiHandle hdl) {
+  NiHdlRec* const rec = valid_record(u"forget_left_call", hdl);
+  if (rec != nullptr && (rec->calls & ~kClosed) != 0) leave_record(rec, NI_CONNECTED);
+}
+
 network::HandleInUse::HandleInUse(const VEM_UC* caller, NiHandle hdl)
     : rec(valid_record(caller, hdl)) {
   if (rec == nullptr) return;

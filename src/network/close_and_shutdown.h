@@ -27,6 +27,13 @@ namespace network {
 // Whether another process may have the handle's socket, too: after a fork or a hand-over.
 bool is_shared(const NiHdlRec* rec);
 
+// Breaks off what other threads do on the handle, which stays open. Not so where another process has
+// the connection, too.
+void break_off_calls(NiHandle hdl);
+// A thread has left its call on the handle by longjmp, and no other one works there: closing the
+// handle no longer waits for that call.
+void forget_left_call(NiHandle hdl);
+
 // valid_record for a call that may wait for the partner. While this lives, record, packets and
 // socket stay those of its connection: a call that woke up in the next one's would send it the
 // memory behind its buffer.

@@ -9,6 +9,7 @@
 
 #include "platform/diagnostics.h"
 #include "platform/lock.h"
+#include "platform/threads.h"
 
 namespace platform {
 namespace {
@@ -25,6 +26,21 @@ _Unwind_Reason_Code add_frame(_Unwind_Context* context, void* argument) {
   if (_Unwind_GetIP(context) == 0 || frames->size() > kMostFrames) return _URC_END_OF_STACK;
   frames->push_back({_Unwind_GetIP(context), _Unwind_GetCFA(context)});
   return _URC_NO_REASON;
+}
+
+struct FrameSearch {
+  u64 frame;
+  bool is_passed = false;
+  bool meets_signal = false;
+};
+
+_Unwind_Reason_Code look_at_frame(_Unwind_Context* context, void* argument) {
+  auto& search = *static_cast<FrameSearch*>(argument);
+  int is_struck = 0;  // by a signal, whose handler is below
+  const u64 code = _Unwind_GetIPInfo(context, &is_struck);
+  search.meets_signal |= is_struck != 0;
+  search.is_passed |= _Unwind_GetCFA(context) > search.frame;
+  return code == 0 || search.meets_signal ? _URC_END_OF_STACK : _URC_NO_REASON;
 }
 
 std::string demangled(const char* name) {
@@ -107,6 +123,12 @@ std::string function_in(const link_map& file, u64 address) {
 }
 
 }  // namespace
+
+bool has_left_frame(const void* frame) {
+  FrameSearch search = {reinterpret_cast<u64>(frame)};
+  _Unwind_Backtrace(look_at_frame, &search);
+  return search.is_passed && !search.meets_signal;
+}
 
 std::vector<StackFrame> call_stack() {
   std::vector<RawFrame> raw;

@@ -1,6 +1,5 @@
 #include <limits.h>
 #include <pthread.h>
-#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -33,12 +32,6 @@ void lock_wake(Lock* lock) {
 
 u32 thread_number() { return static_cast<u32>(gettid()); }
 bool is_main_thread() { return gettid() == getpid(); }
-
-[[gnu::noinline]] bool has_left_frame(const void* frame) {
-  stack_t signal_stack = {};  // which may lie anywhere; else stacks grow downwards
-  sigaltstack(nullptr, &signal_stack);
-  return (signal_stack.ss_flags & SS_ONSTACK) == 0 && frame < __builtin_frame_address(0);
-}
 
 struct Thread {
   ThreadRoutine routine;

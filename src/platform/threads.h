@@ -14,9 +14,10 @@ namespace platform {
 u32 thread_number();
 bool is_main_thread();  // in the child of a fork, that is the thread which forked
 
-// Whether the calling thread has certainly left the function of its own that had this frame, as by
-// longjmp. A signal's handler has not left what it has struck.
-bool has_left_frame(const void* frame);
+// Whether the calling thread, which now runs code of the program, has certainly left the function
+// of the library that had this frame, as by longjmp. A signal's handler has not left what it has
+// struck; functions that call the program's code must not ask.
+bool has_left_frame(const void* frame);  // posix_call_stack.cpp
 
 // A thread that others can wait for. The record belongs to the thread itself and to all who hold
 // it. The thread has ended when its routine is over and the library has had its notice of that.
