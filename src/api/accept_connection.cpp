@@ -180,7 +180,7 @@ ZOP_HANDLE ZopAcceptU(VEM_UC** argv) {
   zop_forget_last_failure();
   const ZOP_HANDLE handle = ZopCheckVersionsOfUsedLibsU() == ZOP_OK ? accept(argv) : 0;
   zop_trace_step(u"<- ZopAccept\n");
-  return handle;
+  return zop_hand_out(handle);
 }
 
 ZOP_HANDLE ZopAcceptExtU(const VEM_UC* command_line) {

@@ -112,12 +112,12 @@ ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string, ZOP_ERROR_INFO_EX* error) {
     return 0;
   }
   return parse(connect_string, *parsed, error, log.get()) == 0
-             ? open_parsed(*parsed, error, is_asked_for, log.get())
+             ? zop_hand_out(open_parsed(*parsed, error, is_asked_for, log.get()))
              : 0;
 }
 
 ZOP_HANDLE ZopOpenU(const ZOP_OPTIONS* options) {
-  return zop_open_options(options, nullptr, nullptr, nullptr, nullptr);
+  return zop_hand_out(zop_open_options(options, nullptr, nullptr, nullptr, nullptr));
 }
 
 ZOP_HANDLE ZopOpenExtU(const VEM_UC* destination, int32_t mode, const VEM_UC* hostname,

@@ -279,7 +279,7 @@ ZOP_HANDLE zop_open_options(const ZOP_OPTIONS* options, const ZopTrustedLogon* t
 ZOP_HANDLE ZopConnectU(const VEM_UC* system_name, const VEM_UC* message_server, const VEM_UC* group,
                        const VEM_UC* client, const VEM_UC* user, const VEM_UC* password,
                        const VEM_UC* language, int32_t trace, VEM_UC* host, int32_t* sysnr) {
-  return attempt([&]() -> ZOP_HANDLE {
+  return zop_hand_out(attempt([&]() -> ZOP_HANDLE {
     Request request(client, user, password, language);
     ZopOpenInfo& info = request.info;
     info.kind = u'I';
@@ -307,5 +307,5 @@ ZOP_HANDLE ZopConnectU(const VEM_UC* system_name, const VEM_UC* message_server, 
                       chosen_host, chosen_number);
     }
     return handle != 0 && sign_on(handle, nullptr, nullptr, request) ? connection.hand_out() : 0;
-  });
+  }));
 }

@@ -59,7 +59,6 @@ ZOP_HANDLE start_connection(ZopThreadGlobals& thread, TextView destination, u32 
     }
   } attempt = {thread, ConnectionRef::of(*connection)};
   attempt.succeeded = start(*connection);
-  if (attempt.succeeded) thread.opened = attempt.ref;
   zop_tell_ignored_variables();
   return attempt.succeeded ? attempt.ref.handle : 0;
 }
@@ -365,6 +364,11 @@ ZOP_HANDLE ox_zopopen(const VEM_UC* destination, u32 destination_length, u32 gro
     if (ref.get()) close_connection(connection, {kTraceModule, __LINE__});
     return false;
   });
+}
+
+ZOP_HANDLE zop_hand_out(ZOP_HANDLE handle) {
+  if (ZopCntl* const connection = zop_get_cntl(handle)) connection->state.opening = false;
+  return handle;
 }
 
 ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value) {

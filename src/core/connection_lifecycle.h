@@ -18,6 +18,10 @@ ZOP_HANDLE ox_zopopen(const VEM_UC* destination, u32 destination_length, u32 gro
 // A server connection, or 0. Argument and value go to the driver.
 ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value);
 
+// At the end of a function of the interface that has opened or accepted the connection: the program
+// learns of it. Until then, another thread that closes all leaves it to the calling one.
+ZOP_HANDLE zop_hand_out(ZOP_HANDLE handle);
+
 // Frees the block of the calling thread's last failed open or accept, if it is still there.
 void zop_free_failed_open();
 

@@ -167,7 +167,6 @@ class CurrentConnection {
   ~CurrentConnection() {
     ZopThreadGlobals* const thread = thread_block::current;
     if (!thread) return;
-    if (thread->opened.handle != 0) note_opened(*thread);
     thread->current = earlier_;
     thread->has_reason |= had_reason_;
   }
@@ -178,11 +177,6 @@ class CurrentConnection {
   bool is_outermost() const { return turn_.is_taken_here(); }
 
  private:
-  static void note_opened(ZopThreadGlobals& thread) {
-    if (ZopCntl* const connection = thread.opened.get()) connection->state.opening = false;
-    thread.opened = {};
-  }
-
   ConnectionRef earlier_ = {};
   bool had_reason_ = false;
 };

@@ -82,7 +82,6 @@ struct ZopThreadGlobals {
   void (*put_error_hook)();
   u32 transport_waits;  // inside one another; one that a longjmp has left still counts
   i32 patience_ms;      // what zop_share_patience has left; 0: it is not shared
-  ConnectionRef opened;  // by the running function of the interface
 
   // The field whose conversion failed.
   VEM_UC field_name[132];

@@ -270,5 +270,5 @@ ZOP_HANDLE ZopAcceptWithChannelU(zop_com::IUnknown* channel) {
   const ZOP_HANDLE handle = ox_zopaccept(kTypeChannel, channel, sizeof channel);
   ChannelState* const state = handle != 0 ? state_of(zop_get_drvblock(handle)) : nullptr;
   if (state != nullptr) state->handed_out = true;
-  return handle;
+  return zop_hand_out(handle);
 }
