@@ -4,6 +4,7 @@
 #include <new>
 #include <optional>
 
+#include "call/delta_reader.h"
 #include "call/delta_registry.h"
 #include "call/small_containers.h"
 #include "call/structure_types.h"
@@ -223,6 +224,10 @@ IoCode delta_send_pending(ZOP_HANDLE handle) {
 IoCode ox_zopplog(ZOP_HANDLE handle) {
   DeltaRegistry* registry = sending_registry(handle);
   if (!registry) return ZOPIO_OK;
+  if (const GetCode failure = zop_play_back_unread(handle)) {
+    const bool lacks_memory = failure == ZOPGET_NO_MEMORY;
+    return zop_fail(registry->connection, lacks_memory ? ZOPIO_ERROR_NOMEM : ZOPIO_ERROR_INTERNAL);
+  }
   DueChanges due;
   try {
     due = take_log(*registry);

@@ -1,6 +1,7 @@
 #include "call/delta_reader.h"
 
 #include <new>
+#include <utility>
 
 #include "base/big_endian.h"
 #include "call/delta_registry.h"
@@ -125,6 +126,14 @@ GetCode play_back(ZOP_HANDLE handle, const ArrivedChange& arrived, const u8* lin
   return delta_end_rebuild(handle, change.id, arrived.lines.get());
 }
 
+GetCode play_back_all(ZOP_HANDLE handle, const std::vector<ArrivedChange>& changes,
+                      const std::vector<u8>& lines) {
+  for (const ArrivedChange& arrived : changes) {
+    if (const GetCode failure = play_back(handle, arrived, lines.data())) return failure;
+  }
+  return ZOPGET_OK;
+}
+
 }  // namespace
 
 GetCode ox_zopdelta(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 length) {
@@ -138,13 +147,40 @@ GetCode ox_zopdelta(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 id, u32 leng
   }
 }
 
-GetCode zop_play_back_changes(ZOP_HANDLE handle, const ZopRecvDesc& descriptor) {
+GetCode zop_play_back_changes(ZOP_HANDLE handle, ZopRecvDesc& descriptor) {
   const platform::LockGuard guard(deltas::lock);
-  for (const ArrivedChange& arrived : descriptor.changes) {
-    const GetCode failure = play_back(handle, arrived, descriptor.changed_lines.data());
-    if (failure) return failure;
+  DeltaRegistry* const registry = deltas::registry_of(handle);
+  const bool may_wait = registry && !registry->drops_reply && !registry->connection.incoming.silent;
+  if (!descriptor.drops_values() || !may_wait) {
+    return play_back_all(handle, descriptor.changes, descriptor.changed_lines);
   }
+  for (const ArrivedChange& arrived : descriptor.changes) {
+    if (DeltaObject* object = registry->find(arrived.change.id)) object->changes_wait = true;
+  }
+  registry->unread = std::move(descriptor.changes);
+  registry->unread_lines = std::move(descriptor.changed_lines);
   return ZOPGET_OK;
+}
+
+GetCode zop_play_back_unread(ZOP_HANDLE handle) {
+  DeltaRegistry* const registry = deltas::registry_of(handle);
+  if (!registry || registry->unread.empty()) return ZOPGET_OK;
+  std::vector<ArrivedChange> changes = std::exchange(registry->unread, {});
+  const std::vector<u8> lines = std::exchange(registry->unread_lines, {});
+  delta_set_enabled(handle, true);
+  GetCode code;
+  {
+    const platform::LockGuard guard(deltas::lock);
+    // This side's message may have given the id to new lines.
+    std::erase_if(changes, [&](const ArrivedChange& arrived) UNCHECKED_LOCKING {
+      const DeltaObject* const object = registry->find(arrived.change.id);
+      return !object || !object->changes_wait;
+    });
+    code = play_back_all(handle, changes, lines);
+    for (auto& [id, object] : registry->objects) object.changes_wait = false;
+  }
+  delta_set_enabled(handle, false);
+  return code;
 }
 
 GetCode zop_delta_playback(const DeltaLogEntry* change, ZOP_HANDLE handle, u32 length,

@@ -30,6 +30,16 @@ struct DeltaLogEntry {
   u32 info;  // the line's slot + 1
 };
 
+// What the partner has done to a table, until that is played back.
+struct ArrivedChange {
+  DeltaLogEntry change;
+  std::size_t line = 0;  // where its data begin in the bytes that belong to all of them
+  u32 length = 0;
+  bool is_rebuild = false;     // the table comes whole, with these lines
+  OwnedTable lines = nullptr;  // null: it is gone, or another thread's
+  bool is_withdrawal = false;  // of the partner's copy
+};
+
 // As an entry's info: a slot behind all storage, for a line that has been deleted since.
 constexpr u32 kLineIsGone = 0xFFFFFFFF;
 
@@ -51,6 +61,8 @@ struct DeltaObject {
   bool confirmation_requested;
   bool withdrawn;
   bool playback_running;
+  // In DeltaRegistry::unread.
+  bool changes_wait;
   bool changed;     // or about to be, in a way that the partner has not been told
   u64 since;        // entries of the log before this one belong to an earlier life of the id
   bool is_brought;  // by a call: the table goes with the connection, whichever thread uses that

@@ -50,6 +50,11 @@ struct DeltaRegistry {
   bool takes_reply = false;  // that receive does
   bool drops_reply = false;  // which then changes nothing
 
+  // Changes in a served call whose values the program has not read, and their lines. They wait
+  // until its own values have been written, as these may be lines of the same tables.
+  std::vector<ArrivedChange> unread;
+  std::vector<u8> unread_lines;
+
   // The changes of the calling thread are the partner's.
   bool is_receiving() const { return connection.delta.receiving_thread == platform::thread_mark(); }
   u64 log_end() const REQUIRES(deltas::lock) { return log_start + log.size(); }

@@ -217,6 +217,79 @@ TEST_F(CallsBack, AndAnswersBringTheServersChangesThoughNothingWasReadBefore) {
   hang_up();
 }
 
+// What a program sends may lie in a table that the unread values change.
+TEST_F(CallsBack, AndAnswersBringLinesAsTheProgramSeesThem) {
+  OwnedTable kept;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (flights.table() != kept.get()) kept.reset(flights.table());
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  const auto row_in = [](ITAB_H table) {
+    void* const line = const_cast<void*>(ItGetLineU(table, 1));
+    return std::array<ZOP_PARAMETER, 2>{
+        {{u"ROW", 3, Flight::type(), sizeof(Flight), line}, ZOP_PARAM_END}};
+  };
+  Flight got;
+  const ZOP_PARAMETER row[] = {ZOP_PARAM(u"ROW", Flight::type(), got), ZOP_PARAM_END};
+  VEM_UC *key, name[ZOP_NAME_UNITS];
+  const Function ways[] = {
+      [&](ZOP_HANDLE server) { return ZopSendDataU(server, row_in(kept.get()).data(), nullptr); },
+      [&](ZOP_HANDLE server) {
+        return ZopSendDataU(server, nullptr, FlightsParameter(kept.get()));
+      },
+      [&](ZOP_HANDLE server) {
+        ZopCallReceiveU(server, u"Z_BACK", row_in(kept.get()).data(), nullptr, nullptr, &key);
+        return ZopSendDataU(server, nullptr, nullptr);
+      },
+      [&](ZOP_HANDLE server) {
+        FlightsParameter flights(kept.get());
+        ZopCallReceiveU(server, u"Z_BACK", nullptr, nullptr, flights, &key);
+        return ZopSendDataU(server, nullptr, nullptr);
+      },
+  };
+  connect();
+  for (const Function& way : ways) {
+    functions[u"Z_F"] = way;
+    const OwnedTable own = table_of_flights(1), answer = table_of_flights(0);
+    EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+    ItDelLineU(own.get(), 1);
+    append(own.get(), 9);
+    got = {};
+    FlightsParameter flights(answer.get());
+    if (call(u"Z_F", nullptr, row, flights) == ZOP_CALL) {
+      EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
+      flights = FlightsParameter(nullptr, ZOP_ITMODE_BYVALUE);
+      EXPECT_EQ(ZopGetDataU(client, row, flights), ZOP_OK);
+      if (flights.table()) got.seats += flights_in(flights.table()).at(0).seats;
+      EXPECT_EQ(ZopSendDataU(client, nullptr, flights), ZOP_OK);
+      EXPECT_EQ(ZopReceiveU(client, nullptr, nullptr, &key), ZOP_OK);
+    } else if (ItFillU(answer.get()) != 0) {
+      got = flights_in(answer.get())[0];
+    }
+    EXPECT_EQ(got.seats, 1);
+    EXPECT_EQ(numbers_in(own.get()), Numbers{9});
+  }
+
+  // The same of the client's, which then gets the server's changes.
+  const OwnedTable own = table_of_flights(1);
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    ItDelLineU(kept.get(), 1);
+    append(kept.get(), 9);
+    EXPECT_EQ(ZopCallReceiveU(server, u"Z_BACK", nullptr, row, nullptr, &key), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  EXPECT_EQ(call(u"Z_F"), ZOP_CALL);
+  EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
+  EXPECT_EQ(ZopSendDataU(client, row_in(own.get()).data(), nullptr), ZOP_OK);
+  EXPECT_EQ(ZopReceiveU(client, nullptr, nullptr, &key), ZOP_OK);
+  hang_up();
+  EXPECT_EQ(got.seats, 1);
+  EXPECT_EQ(numbers_in(own.get()), Numbers{9});
+}
+
 // Though the logon handler answers it with an exception, for which its values are received too.
 TEST_F(CallsBack, ButACallThatIsRefusedChangesNothing) {
   static bool refuses = false;

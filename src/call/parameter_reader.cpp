@@ -80,6 +80,7 @@ GetCode read_object(ZOP_HANDLE handle, ZopRecvDesc& descriptor, u32 length) {
 
 GetCode read_name(ZopCntl& connection, ZopRecvDesc& descriptor, u32 length, u32 id) {
   const ZOP_HANDLE handle = connection.handle;
+  if (descriptor.drops_values()) return zopget_read(connection, nullptr, length);
   switch (id) {
     case kIdParameterName:
     case kIdTableName:
@@ -280,6 +281,7 @@ bool is_conversion_failure(GetCode code) {
 }  // namespace
 
 GetCode zop_read_param_type(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32 length, u32 id) {
+  if (descriptor->drops_values()) return zopget_read(handle, nullptr, length);
   if (id == kIdParameterKind) return read_integer(handle, length, &descriptor->param_kind);
   if (id < kIdElementaryType || id > kIdStructureDescription) return ZOPGET_OK;
   ZopCntl* connection = zop_get_cntl(handle);

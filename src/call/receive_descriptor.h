@@ -43,16 +43,6 @@ enum DeltaMode : u32 {
   kRebuild = 2,   // they replace that copy
 };
 
-// Of a table that both sides keep. It is played back when the whole message has come.
-struct ArrivedChange {
-  DeltaLogEntry change;
-  std::size_t line = 0;  // where its data begin in changed_lines
-  u32 length = 0;
-  bool is_rebuild = false;     // the table comes whole, with these lines
-  OwnedTable lines = nullptr;  // null: it is gone, or another thread's
-  bool is_withdrawal = false;  // of the partner's copy
-};
-
 // Of a parameter or table. Cut, it could be that of another.
 constexpr u32 kLongestParameterName = 132;
 
@@ -66,6 +56,7 @@ struct ZopRecvDesc {
   // ---- Parameters: from the caller ----
   ZopFindCallback find = nullptr;  // null: nothing is wanted
   ZopNamedCallback named = nullptr;
+  bool drops_values() const { return !find && !named; }  // whatever they are
   void* context = nullptr;
   VEM_UC* exception_buffer = nullptr;  // only the error callback uses it
   ZopCntl* cntl = nullptr;

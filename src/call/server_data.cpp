@@ -119,14 +119,12 @@ IoCode zop_drop_values(ZOP_HANDLE handle) {
   // The next call of a unit follows its values at once, and what is unread would pass for that.
   if (!connection->incoming.silent && !delta_shares_tables(handle)) return ZOPIO_OK;
   if (connection->calls.judging) delta_drop_reply(handle);  // a stranger must not change tables
-  switch (zop_getdata_body(handle, nullptr, nullptr)) {
-    case RCV_OK:
-      return ZOPIO_OK;
-    case RCV_NO_MEMORY:
-      return ZOPIO_ERROR_NOMEM;
-    default:
-      return ZOPIO_ERROR_INTERNAL;
-  }
+  const ConnectionRef ref = ConnectionRef::of(*connection);
+  const ReceiveResult result =
+      zop_extended_receive(handle, nullptr, nullptr, nullptr, nullptr, nullptr);
+  if (result == RCV_OK) return ZOPIO_OK;
+  zop_close_after_failure(ref);
+  return result == RCV_NO_MEMORY ? ZOPIO_ERROR_NOMEM : ZOPIO_ERROR_INTERNAL;
 }
 
 IoCode zop_send_data_body(ZOP_HANDLE handle, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables) {

@@ -164,6 +164,10 @@ void zop_install_xml() {
     return xzop_send_xml(context, parameter, 0, 0);
   };
   zop_receive_handlers.xml = [](ReceivedContainer& container) {
+    if (container.descriptor && container.descriptor->drops_values()) {
+      container.skip = true;
+      return ZOPGET_OK;
+    }
     const ZOP_RC rc =
         xzop_import(container.handle, container.descriptor, container.id, container.length);
     return rc == ZOP_OK                    ? ZOPGET_OK

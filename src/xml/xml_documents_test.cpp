@@ -461,6 +461,25 @@ TEST_F(XmlInMemory, DocumentsGoBothWays) {
   EXPECT_EQ(answer.text(), "<RECEIPT><ORDER>1</ORDER></RECEIPT>");
 }
 
+// The server's tables may have changed in the call, so its values are read all the same.
+TEST_F(XmlInMemory, AFunctionThatReadsNothingMayRefuseWhatIsNoDocument) {
+  OwnedTable kept;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"T", ZOPTYPE_BYTE, 4, nullptr), ZOP_TABLE_END};
+    tables[0].itmode = ZOP_ITMODE_KEEPALIVE;
+    EXPECT_EQ(ZopGetDataU(server, nullptr, tables), ZOP_OK);
+    kept.reset(tables[0].ithandle);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  functions[u"Z_NO"] = [](ZOP_HANDLE server) { return ZopRaiseU(server, u"NO"); };
+  connect();
+  const OwnedTable own(ItCreateU(u"T", 4, 0, 0));
+  ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"T", ZOPTYPE_BYTE, 4, own.get()), ZOP_TABLE_END};
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, tables), ZOP_OK);
+  EXPECT_EQ(call(u"Z_NO", Place(u"ORDER", 11, "no document").entries), ZOP_EXCEPTION);
+  hang_up();
+}
+
 TEST_F(XmlInMemory, AParameterSpaceCopiesOnlyThePointer) {
   connect();
   const std::string text = document_of(1000, "ORDER");
