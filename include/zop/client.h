@@ -191,8 +191,11 @@ ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* functio
                                     const ZOP_PARAMETER* importing, const ZOP_PARAMETER* exporting,
                                     ZOP_TABLE* tables, VEM_UC** exception, uint32_t milliseconds);
 
-/* Ends a connection. 0 ends all; but one on which another thread is in a function of the library or
- * of the program, or waits, only fails at that thread's next call.
+/* Ends a connection, for other threads too: a function that waits there fails at once. But an
+ * answer that is being written leaves first, as long as the caller goes on taking it. No partner
+ * that has fallen silent holds this up for more than three seconds.
+ * 0 ends all. One on which another thread is in a function of the library or of the program, or
+ * waits, is left to that thread: a call that it serves is answered, and its next function fails.
  * Takes       any handle; one that is not in use is ignored.
  * Connection  closed, and its handle may be given to a later one. */
 ZOP_API void ZopCloseU(ZOP_HANDLE connection);
@@ -236,8 +239,9 @@ ZOP_API ZOP_RC ZopReceiveExU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporti
 /* Breaks off the running call, if there is one. Success is ZOP_CANCELED, not ZOP_OK. The function
  * runs on to its end, and its answer is dropped. One that calls back waits there until the
  * connection ends; but when ZOP_CALL has told of that, the call back is refused, and the connection
- * ends. So does a protected one, and one on which another thread waits for the reply. Within a
- * function there is nothing to break off. It waits for the gateway to confirm, without a limit.
+ * ends. So does a protected one, and one on which another thread waits for its partner. Within a
+ * function there is nothing to break off, nor while another thread reads or answers a call. It
+ * waits for the gateway to confirm, without a limit unless the connection is to end.
  * Takes       a ZOP_CANCEL_.
  * Answers     ZOP_CANCELED; ZOP_CLOSED when the connection has ended, as asked for or not;
  *             ZOP_CALL_NOT_SUPPORTED when its transport cannot cancel, or a server calls back;

@@ -39,10 +39,10 @@
  *
  * A function may also return and leave its answer to another thread, which may read the values and
  * call back too. Only one may answer: a second answer may pass for that of the next call. Meanwhile
- * ZopListenU answers ZOP_RETRY. But ZopDispatchU, ZopWaitForRequestU and ZopCloseU wait only for a
- * read or write that has begun, and then abort the call if it is still unanswered: its caller is
- * told so, and the other thread's next function fails. So such a server listens before it
- * dispatches:
+ * ZopListenU answers ZOP_RETRY. But ZopDispatchU and ZopWaitForRequestU wait only for a read or
+ * write that has begun, and ZopCloseU for an answer. Then they abort the call if it is still
+ * unanswered: its caller is told so, and the other thread's next function fails. So such a server
+ * listens before it dispatches:
  *
  *     ZOP_RC rc;
  *     while ((rc = ZopListenU(connection)) == ZOP_RETRY) do_other_work();

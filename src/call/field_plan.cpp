@@ -120,6 +120,12 @@ FieldPlan::FieldPlan(const ZopValueInfo& value, u32 char_size)
   }
 }
 
+u32 FieldPlan::last_field_end() const {
+  if (structure_ == nullptr || structure_->planned[kOwnLayout] == 0) return used_length_;
+  const PlannedField& last = structure_->plan(kOwnLayout).back();
+  return last.offset + last.length;
+}
+
 u32 FieldPlan::length_of_first(u32 size, Layout layout) const {
   const bool has_end = structure_ != nullptr && size <= used_length_ && !zop_settings.no_add_field;
   return has_end ? structure_->used_length(layout) : length_[layout];

@@ -62,8 +62,10 @@ class FieldPlan {
 
   // Of the whole value. From a partner's description it is a claim, of up to 2 GB.
   u32 length(Layout layout) const { return length_[layout]; }
-  // Where the last field ends in the own layout.
+  // Where the last field ends in the own layout. A nested structure is one field, with its padding.
   u32 used_length() const { return used_length_; }
+  // The same, but a nested structure ends with its own last field.
+  u32 last_field_end() const;
   // What a partner of that layout gets of a value's first size bytes. A structure that ends with
   // its last field does so there too, also if only that layout has padding behind it.
   u32 length_of_first(u32 size, Layout layout) const;

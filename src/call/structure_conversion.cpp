@@ -1,6 +1,8 @@
 #include "call/structure_conversion.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstring>
 
 #include "call/partner_fault.h"
@@ -11,6 +13,7 @@
 #include "core/trace_files.h"
 #include "core/value_dump.h"
 #include "tables/elementary_types.h"
+#include "text/utf8_units.h"
 
 namespace {
 
@@ -226,9 +229,37 @@ u32 alignment_of(u32 type, Layout layout) {
   return layout == kNarrowLayout ? 1 : layout == kWideLayout ? 4 : 2;
 }
 
+// For a few bytes, which may end within a character.
+bool is_whole_text(const ZopCntl& connection, u32 type, Layout layout, Source text) {
+  if (is_character_type(type) && layout != kOwnLayout) {
+    u8 converted[32];
+    auto consumed = static_cast<i32>(text.size());
+    i32 produced = sizeof converted;
+    const ConversionCode result =
+        ox_cnvstrFull(text.data(), &consumed, connection.format.header_code_page.data(), converted,
+                      &produced, connection.own_code_page.data(), 0, 0, kSecretText, nullptr);
+    return result != CNVSTR_BROKEN && result != CNVSTR_NOTCONV;
+  }
+  std::array<u8, sizeof(VEM_UC)> last = {};
+  std::ranges::copy(text.last(std::min(text.size(), last.size())), last.begin());
+  convert_number_or_units(connection.format, ZOPTYPE_WIDE_2, last);
+  return !is_high_surrogate(std::bit_cast<VEM_UC>(last));
+}
+
+// Whether bytes in the padding of an earlier version may be all that the partner has of the field.
+// Else they are stray, or the front of a field that its program doesn't know and returns.
+bool may_be_shorter_field(const ZopCntl& connection, u32 type, Layout layout, Source bytes) {
+  if (!may_differ_in_length(type) || std::ranges::count(bytes, 0) == std::ssize(bytes)) {
+    return false;
+  }
+  const bool is_text = is_character_type(type) || is_wide_text_type(type);
+  return !is_text || is_whole_text(connection, type, layout, bytes);
+}
+
 // An earlier version of the partner's structure has fewer fields, and ends with its padding. Where
 // that reaches into the next field, none of this has arrived.
-std::size_t without_padding(const FieldPlan& plan, Layout layout, Source from, Padding padding) {
+std::size_t without_padding(const ZopCntl& connection, const FieldPlan& plan, Layout layout,
+                            Source from, Padding padding) {
   const std::size_t size = from.size();
   if (size >= plan.length(layout)) return size;
   std::size_t arrived = size;
@@ -238,9 +269,11 @@ std::size_t without_padding(const FieldPlan& plan, Layout layout, Source from, P
     const u64 field_end = u64{field.partner_offset} + field.partner_length;
     if (field_end > size) {
       const Source part = part_of(from, field.partner_offset, field.partner_length);
-      const bool may_be_padding = padding == Padding::kAnyBytes || fixed_length(field.type) != 0 ||
-                                  std::ranges::count(part, 0) == std::ssize(part);
-      if (may_be_padding && zop_type_align_up(end, alignment) == size) arrived = size - part.size();
+      if (zop_type_align_up(end, alignment) == size &&
+          (padding == Padding::kAnyBytes ||
+           !may_be_shorter_field(connection, field.type, layout, part))) {
+        arrived = size - part.size();
+      }
       return false;
     }
     end = field_end;
@@ -270,7 +303,7 @@ GetCode from_own_layout(const ZopCntl& connection, const FieldPlan& plan, Source
                         Padding padding) {
   const bool is_short = from.size() < to.size();
   const Target received =
-      is_short ? to.first(without_padding(plan, kOwnLayout, from, padding)) : to;
+      is_short ? to.first(without_padding(connection, plan, kOwnLayout, from, padding)) : to;
   const bool converts = connection.format.needs_conversion || plan.holds_addresses();
   copy_bytes(from, to);
   if (!is_short && !converts) return ZOPGET_OK;
@@ -293,8 +326,8 @@ GetCode from_other_layout(const ZopCntl& connection, const FieldPlan& plan, Sour
   }
   if (!plan.has_fields()) return no_fields_known(connection.handle, plan);
   const Layout layout = layout_for(connection.format.char_size);
-  return for_received_fields(plan, layout, without_padding(plan, layout, from, padding), to.size(),
-                             [&](const PlannedField& field) {
+  return for_received_fields(plan, layout, without_padding(connection, plan, layout, from, padding),
+                             to.size(), [&](const PlannedField& field) {
                                return receive_field(
                                    connection, field.type, field.number,
                                    part_of(from, field.partner_offset, field.partner_length),

@@ -16,7 +16,8 @@ IoCode zop_convert_to_partner(const ZopCntl& connection, const FieldPlan& plan, 
                               u32 size, u8* converted);
 
 // What an earlier version of a structure may hold behind its last field, where this one has one
-// more. Anything else there is that field, which is shorter at the partner.
+// more. Other bytes or a whole text there are that field, which is shorter at the partner. No
+// number or date is ever shorter.
 enum class Padding : u8 {
   kZeros,
   kAnyBytes,  // in the lines of a reply: older servers don't clear them

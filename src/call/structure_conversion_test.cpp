@@ -138,10 +138,22 @@ TEST_F(StructureConversion, WhatLiesWhereAnOlderStructureHasPaddingIsAShorterFie
   EXPECT_EQ(received(text, begin + bytes_of(u"X")), begin + bytes_of(u"X ") + Bytes(2));
   EXPECT_EQ(received(text, begin + bytes_of(u"X"), ZOPGET_OK, Padding::kAnyBytes),
             begin + bytes_of(u"  ") + Bytes(2));
-  received(lengthened(ZOPTYPE_NUM, 6), begin + bytes_of(u"7"), ZOPGET_BAD_PARAMETER);
-  // No date was ever shorter.
-  EXPECT_EQ(received(lengthened(ZOPTYPE_DATE, 16), begin + Bytes{7, 7}),
-            begin + bytes_of(u"00000000") + Bytes(2));
+  // An older program returns the front of what it was sent, and half a number is none.
+  const std::pair<u32, Bytes> whole_or_none[] = {
+      {ZOPTYPE_NUM, bytes_of(u"00")},
+      {ZOPTYPE_DATE, bytes_of(u"00000000")},
+      {ZOPTYPE_BCD, {0, 0, 0, 0x0C}},
+  };
+  for (const auto& [type, initial] : whole_or_none) {
+    const Bytes target = received(lengthened(type, initial.size()), begin + bytes_of(u"4"));
+    EXPECT_EQ(Bytes(&target[6], &target[6] + initial.size()), initial) << type;
+  }
+  // Nor does a text end within a character.
+  const FieldPlan longer = lengthened(ZOPTYPE_CHAR, 8);
+  const Bytes blank = begin + bytes_of(u"    ") + Bytes(2);
+  EXPECT_EQ(received(longer, begin + Bytes{0x3D, 0xD8}), blank);
+  partner(1, u"4110");
+  EXPECT_EQ(received(longer, {1, 2, 3, 4, 'a', 'X', 'Y', 0xC3}), blank);
 }
 
 TEST_F(StructureConversion, FieldsThatDidNotArriveAreInitial) {

@@ -483,7 +483,8 @@ Bytes change(u32 operation, u32 line, const Bytes& data) {
   return container(kIdDeltaLogMore, numbers({operation, 1, line})) + container(kIdDeltaData, data);
 }
 
-// One line that goes on behind the last field tells that the partner may have newer ones there.
+// One line that goes on behind the last field tells that the partner may have newer ones there. Of
+// those in a longer line, none is kept.
 TEST_F(TableReader, LinesGoBackWithTheirPaddingOnlyIfOneHasComeWithIt) {
   constexpr u32 kWidth = 12, kUsed = 10;
   const Bytes used(kUsed, 1), whole(kWidth, 1);
@@ -494,6 +495,7 @@ TEST_F(TableReader, LinesGoBackWithTheirPaddingOnlyIfOneHasComeWithIt) {
   } cases[] = {
       {plain({used, used}), kUsed},
       {plain({whole, used}), kWidth},
+      {plain({whole + Bytes{1}, used}), kUsed},
       {cut({whole, whole}), kWidth},
       {used_length + compressed({whole, whole}), kUsed},
       {compressed({whole, whole}), kWidth},
@@ -509,6 +511,27 @@ TEST_F(TableReader, LinesGoBackWithTheirPaddingOnlyIfOneHasComeWithIt) {
     EXPECT_EQ(zop_length_to_send(connection(), entry.ithandle, type, 0, whole.data()), returned)
         << testing::PrintToString(containers);
     entry.name = u"DONE";
+  }
+}
+
+// The front of a newer field would go back as if it were the whole.
+TEST_F(TableReader, NothingOfALongerStructureStaysInThePadding) {
+  const ZOP_TYPEHANDLE inner = install({{u"I", ZOPTYPE_INT, 4}, {u"C", ZOPTYPE_CHAR, 2}});
+  const ZOP_TYPEHANDLE type = install({{u"N", ZOPTYPE_INT, 4}, {u"S", inner}});
+  constexpr u32 kWidth = 12, kSentWidth = 16, kSentUsed = 14;
+  const Bytes sent(kSentWidth, 1), expected = Bytes(10, 1) + Bytes(2);
+  Bytes value(kWidth);
+  want(u"V", type, value[0], kWidth);
+  const ITAB_H table = want_table(u"T", type, kWidth).ithandle;
+  const Bytes start = kUnicode.parameter(u"V", sent) +
+                      kUnicode.table(u"T", kSentWidth, 1, container(kIdDeltaRequest, numbers({1})));
+  for (const Bytes& lines :
+       {plain({sent}), cut({sent}), compressed({sent}),
+        container(kIdUsedLength, numbers({kSentUsed})) + compressed({sent}),
+        plain({Bytes(kWidth)}) + change(kDeltaUpdate, 1, Bytes(kSentUsed, 1))}) {
+    ASSERT_EQ(receive(start + lines), RCV_OK);
+    EXPECT_EQ(lines_of(table), Lines{expected}) << testing::PrintToString(lines);
+    EXPECT_EQ(value, expected);
   }
 }
 

@@ -125,10 +125,12 @@ LineEnd line_end(const ZopCntl& connection, const TABH* table, ZOP_TYPEHANDLE ty
   const FieldPlan plan(type, width);
   const u32 known = std::min(plan.used_length(), width);
   const u32 structure = std::min(plan.length(kOwnLayout), width);
-  // The partner's own lines have ended there too, so it has no newer fields. But a program may use
-  // wider lines to pass on those of another partner.
+  // The partner's own lines have ended there too, so it has no newer fields; or they were longer
+  // than the table's, which has kept none of them. But a program may use wider lines to pass on
+  // those of another partner.
+  const u32 received = table->received_length;
   const bool is_padding =
-      table->received_length != 0 && table->received_length <= known && width == structure;
+      received != 0 && (received <= known || received > width) && width == structure;
   return {width, known, structure,
           known == width || is_padding || !arrives_in_own_form(connection)};
 }

@@ -94,6 +94,7 @@ ValueAdapter::ValueAdapter(const ZopCntl& connection, const ZopValueInfo& value)
   const u64 most = std::min(kMostBytesForOne * capacity_, kLongestText);
   if (type_ == ZOPTYPE_STRUCTURE) {
     plan_ = FieldPlan(value, connection.format.char_size);
+    if (plan_.length(kOwnLayout) == capacity_) fields_end_ = plan_.last_field_end();
     if (!is_narrow(connection)) return;
     in_place_ = false;
     needed_ = plan_.length(layout_for(connection.format.char_size));
@@ -173,6 +174,7 @@ GetCode ValueAdapter::store(const u8* bytes, u32 length, u8* target, u32* receiv
   if (type_ == ZOPTYPE_STRUCTURE) {
     const GetCode result =
         zop_convert_from_partner(connection_, plan_, bytes, count, target, capacity_, padding_);
+    if (length > capacity_) std::fill(target + fields_end_, target + capacity_, 0);
     return result == ZOPGET_BAD_PARAMETER ? length_mismatch(count) : result;
   }
   if (!in_place_) {

@@ -49,6 +49,9 @@ class ValueAdapter {
   bool in_place_ = true;
   u32 needed_;
   FieldPlan plan_;  // of a structure
+  // The padding behind this would take the front of a newer field from a longer structure, and
+  // return it to the partner as if it were the whole.
+  u32 fields_end_ = capacity_;
 };
 
 // Converts the value's received bytes where they lie; of a text, received is then the new length.
