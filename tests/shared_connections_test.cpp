@@ -1,4 +1,5 @@
 // Threads that share a connection: what server.h and client.h promise them.
+#include <barrier>
 #include <csetjmp>
 #include <csignal>
 
@@ -307,21 +308,57 @@ TEST_F(SharedConnection, WhoClosesAllSparesTheAnswersOfOtherThreads) {
     EXPECT_EQ(ZopGetDataU(connection, nullptr, nullptr), ZOP_OK);
     return ZopSendDataU(connection, nullptr, nullptr);
   };
+  for (const bool waits_for_names : {false, true}) {
+    remote::Site site;
+    const ZOP_HANDLE server = remote::accept(site.registration());
+    remote::Server& loop = site.add_server([=] {
+      VEM_UC name[ZOP_NAME_UNITS];
+      return waits_for_names ? remote::Ending{.rc = ZopGetNameU(server, name)}
+                             : remote::serve(server);
+    });
+    std::jthread caller([&] {
+      const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+      EXPECT_EQ(remote::add(client, 1, 2, u"Z_TEST").rc, ZOP_OK) << last_error().message;
+      EXPECT_NE(ZopCallU(client, u"Z_TEST", nullptr, nullptr), ZOP_OK);
+      ZopCloseU(client);
+    });
+    runs.acquire();
+    EXPECT_EQ(ZopIsValidHandleU(server, nullptr), ZOP_OK);  // which makes it nobody else's
+    ZopCloseU(0);
+    goes_on.release();
+    caller.join();
+    EXPECT_NE(loop.await_end().rc, ZOP_OK);
+  }
+}
+
+// Each side may be in the program between two steps of a call.
+TEST_F(SharedConnection, WhoClosesAllSparesTheCallsOfOtherThreads) {
   remote::Site site;
   const ZOP_HANDLE server = remote::accept(site.registration());
-  remote::Server& loop = site.add_server([=] { return remote::serve(server); });
+  std::barrier<> step(3);
   std::jthread caller([&] {
     const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
-    EXPECT_EQ(remote::add(client, 1, 2, u"Z_TEST").rc, ZOP_OK) << last_error().message;
-    EXPECT_NE(ZopCallU(client, u"Z_TEST", nullptr, nullptr), ZOP_OK);
+    EXPECT_EQ(ZopCallU(client, u"Z_CALL", nullptr, nullptr), ZOP_OK);
+    EXPECT_EQ(ZopListenU(client), ZOP_RETRY);  // which sends it
+    step.arrive_and_wait();
+    step.arrive_and_wait();
+    VEM_UC* exception;
+    EXPECT_EQ(ZopReceiveU(client, nullptr, nullptr, &exception), ZOP_OK) << last_error().message;
     ZopCloseU(client);
   });
-  runs.acquire();
-  EXPECT_EQ(ZopIsValidHandleU(server, nullptr), ZOP_OK);  // which makes it nobody else's
+  std::jthread serving([&] {
+    VEM_UC name[ZOP_NAME_UNITS];
+    EXPECT_EQ(ZopGetNameU(server, name), ZOP_OK);
+    step.arrive_and_wait();
+    step.arrive_and_wait();
+    EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+    EXPECT_EQ(ZopSendDataU(server, nullptr, nullptr), ZOP_OK) << last_error().message;
+    ZopCloseU(server);
+  });
+  step.arrive_and_wait();
+  EXPECT_EQ(ZopIsValidHandleU(server, nullptr), ZOP_OK);
   ZopCloseU(0);
-  goes_on.release();
-  caller.join();
-  EXPECT_NE(loop.await_end().rc, ZOP_OK);
+  step.arrive_and_wait();
 }
 
 // By alarm(), say: as a time limit, or when the program is to stop.

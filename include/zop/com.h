@@ -214,7 +214,9 @@ struct IVEMzopChannelCallback : IUnknown {
 };
 
 /* The program's side. All of it is called on the thread that uses the connection, and answers 0, or
- * 1 for a failure, or throws an IVEMZopTrZenuk*. */
+ * 1 for a failure, or throws an IVEMZopTrZenuk*. Abort and Close may also come from another thread
+ * that ends the connection. An answer which a Write or FlushWrite doesn't get rid of holds him up
+ * for thirty seconds at most. */
 struct IVEMzopChannel : IUnknown {
   virtual int32_t Open() = 0; /* never called */
   /* Must call ResizeBuffer. The argument is the pointer that ZopAcceptWithChannelU was given. */
@@ -263,8 +265,8 @@ ZOP_API zop_com::HRESULT ZopCreateItabObjU(const zop_com::GUID& class_id, zop_co
 
 /* Starts the library and accepts a server connection over a channel. From then on the whole process
  * counts as a front end, and any function of the library may throw a const VEM_UC*: the text of an
- * exception of a channel, or the key of a runtime error, which no longer ends the process: that of a
- * table that could not grow, for example, which may be empty then. The text is good until the next
+ * exception of a channel, or the key of a runtime error, which no longer ends the process: that of
+ * a table that could not grow, for example, which may be empty then. The text is good until the next
  * one of the thread. This replaces the program's error hook (settings.h).
  * ZopListenU and ZopWaitForRequestU fail on such a connection.
  * Takes       an object that has the interface IVEMzopChannel.

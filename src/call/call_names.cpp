@@ -10,6 +10,7 @@
 #include "call/table_deltas.h"
 #include "core/connection_ending.h"
 #include "core/connection_errors.h"
+#include "core/connection_lifecycle.h"
 #include "core/connection_memory.h"
 #include "core/last_error.h"
 #include "core/playback_driver.h"
@@ -97,7 +98,8 @@ ZOP_RC wait_for_call(const ZopCntl& connection, Serving serving) {
     const ZOP_RC rc = zop_offer_call(ref.handle);
     if (rc != ZOP_OK) return rc == ZOP_NOT_FOUND ? ZOP_OK : rc;
     if (serving == Serving::kOneCall) return ZOP_SYSTEM_CALLED;
-    ZopCntl* const still = zop_resume_turn(ref);
+    ZopCntl* still = zop_resume_turn(ref);
+    if (still != nullptr && still->state.unwanted) still = zop_close_unwanted(*still);
     if (still == nullptr) return ZOP_CLOSED;
     if (const ZOP_RC refusal = zop_allow(*still, Use::kTakeCall)) return refusal;
   }

@@ -241,7 +241,7 @@ void free_connection(ZopCntl& connection, Caller caller) {
   wipe_bytes(partner.host, sizeof partner.host);
   wipe_bytes(partner.tp_host, sizeof partner.tp_host);
   zop_close_left_transport(connection);
-  zop_release_block(connection);
+  if (ref.get()) zop_release_block(connection);
 }
 
 void close_one(ZOP_HANDLE handle, Caller caller) {
@@ -274,14 +274,20 @@ void forget_left_waits(ZopThreadGlobals& thread) {
   });
 }
 
+// That somebody has yet to answer, or to hear the answer of.
+bool has_call(const ZopCntl& connection) {
+  return connection.calls.owed != 0 || connection.calls.awaited != 0;
+}
+
 // Whether nobody misses a connection whose turn this thread has. Another thread may be in the
-// program's code for it, has yet to hand it out, or to ask why it has ended.
+// program's code for it or amid a call, has yet to hand it out, or to ask why it has ended.
 bool is_idle(const ZopCntl& connection) {
   const OpenCalls& calls = connection.calls;
-  const bool runs_code = calls.functions != 0 || calls.receiving || calls.composing;
-  const ThrId thread = runs_code ? calls.thread : connection.owner;
+  const bool is_busy =
+      calls.functions != 0 || calls.receiving || calls.composing || has_call(connection);
+  const ThrId thread = is_busy ? calls.thread : connection.owner;
   if (thread == ThrGetCurrentId() || ThrGetOsId(thread) == 0) return true;  // has ended
-  return !runs_code && !connection.state.opening && !connection.state.closed &&
+  return !is_busy && !connection.state.opening && !connection.state.closed &&
          connection.handler_thread == nullptr && connection.type != kTypePlayback;
 }
 
@@ -401,7 +407,7 @@ void zop_for_each_idle(const std::function<void(ZopCntl&)>& end) {
 }
 
 ZopCntl* zop_close_unwanted(ZopCntl& connection) {
-  const bool is_needed = connection.calls.owed != 0 || connection.type == kTypePlayback;
+  const bool is_needed = has_call(connection) || connection.type == kTypePlayback;
   if (is_needed || connection.turn.is_awaiting_input()) return &connection;
   const ConnectionRef ref = ConnectionRef::of(connection);
   ox_zopclose(ref.handle, kTraceModule, __LINE__);

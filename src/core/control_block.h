@@ -296,7 +296,7 @@ struct OpenCalls {
   // The next three are set back without the turn, when a function has returned.
   SharedValue<u32> functions;  // installed ones at work on them, inside one another
   SharedValue<u32> served;     // by the innermost function: so many were owed when it began
-  SharedValue<ThrId> thread;   // which runs the innermost function or callback
+  SharedValue<ThrId> thread;   // which runs the innermost one or a callback, or has begun the call
   bool answer_leaves;          // its end may still be held back by the transport
   bool judging;
   bool receiving;

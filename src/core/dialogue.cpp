@@ -176,6 +176,7 @@ void zop_note_call(ZopCntl& connection) {
     if (connection.type != kTypePlayback) connection.unit = {};
   }
   ++calls.owed;
+  calls.thread = ThrGetCurrentId();
   IncomingCall& call = connection.incoming;
   call.left = call.next_begun = false;
   call.unread = true;

@@ -87,7 +87,7 @@ void Turn::begin_ending() UNCHECKED_LOCKING {
       if (silent_ms >= (is_blind ? kBlindPatienceMs : kPatienceMs)) is_broken_off_ = true;
     } else if (last_broken_off != changes_) {
       last_broken_off = changes_;
-      break_off();
+      break_off_others();
       silence = {};
     } else if (silent_ms >= kPatienceMs) {
       given_up_at_ = changes_;
@@ -114,6 +114,16 @@ bool Turn::let_end() UNCHECKED_LOCKING {
 void Turn::break_off() {
   is_broken_off_ = true;
   if (wait_.kind != nullptr) wait_.kind->break_off(wait_.argument);
+}
+
+// The program's code may wait for the thread that it breaks off.
+void Turn::break_off_others() UNCHECKED_LOCKING {
+  if (wait_.kind == nullptr || !wait_.kind->runs_program()) return break_off();
+  is_broken_off_ = true;
+  const Wait wait = wait_;
+  lock_leave(&work_);
+  wait.kind->break_off(wait.argument);
+  lock_enter(&work_);
 }
 
 // The wait is noted first, or a signal that strikes in between would find another thread's.

@@ -121,6 +121,7 @@ class Turn {
   void await_change();
   void note_change();
   void break_off();
+  void break_off_others();
   void stop_ending();
 
   platform::Lock work_ = {};

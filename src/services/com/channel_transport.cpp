@@ -129,8 +129,9 @@ void break_off(i32 handle) {
   ZopDriverBlock* const block = zop_get_drvblock(static_cast<ZOP_HANDLE>(handle));
   const ChannelState* const state = block != nullptr ? state_of(block) : nullptr;
   if (state == nullptr) return;
+  const auto channel = share(state->channel.get());
   try {
-    state->channel->Abort();
+    channel->Abort();
   } catch (IVEMZopTrZenuk* thrown) {
     take_error(thrown);
   }
@@ -192,6 +193,7 @@ void close_channel(ZopDriverBlock* block) {
   const std::unique_ptr<ChannelState> state(state_of(block));
   block->state = nullptr;
   if (!state) return;
+  const OthersTurn others(zop_get_cntl_any(block->own_handle));  // it may wait for their end
   try {
     call([&] { return state->channel->Close(); });
   } catch (const VEM_UC*) {
@@ -235,7 +237,7 @@ constinit const ZopDriver zop_com_ops = {
     .accept = accept_channel,
     .write = forward<&IVEMzopChannel::Write, PartnerWait<TransportWait::kWrites>>,
     .read = read_channel,
-    .flush_write = forward<&IVEMzopChannel::FlushWrite>,
+    .flush_write = forward<&IVEMzopChannel::FlushWrite, PartnerWait<TransportWait::kWrites>>,
     .flush_read = forward<&IVEMzopChannel::FlushRead>,
     .close = close_channel,
     .wait = tell<&IVEMzopChannel::Wait>,
