@@ -548,4 +548,31 @@ TEST_F(CallsBack, BringTablesThatTheServerMayDeleteOnceItHasAnswered) {
   hang_up();
 }
 
+// Also when the answer has another table of the name under which the kept one came once.
+TEST_F(CallsBack, AndAnswersBringChangesOfAKeptTableBesideAnotherOfItsName) {
+  OwnedTable kept;
+  Numbers received;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (flights.table() != kept.get()) kept.reset(flights.table());
+    received = numbers_in(kept.get());
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_BYVALUE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    append(kept.get(), 2);
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1), other = table_of_flights(3);
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  EXPECT_EQ(call(u"Z_F", nullptr, nullptr, FlightsParameter(other.get())), ZOP_OK);
+  EXPECT_EQ(numbers_in(other.get()), (Numbers{1, 2, 3}));
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  EXPECT_EQ(received, (Numbers{1, 2}));
+  hang_up();
+}
+
 }  // namespace delta_served_calls_test

@@ -153,8 +153,8 @@ bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 
 // For all tables of the reply, before the first is written. Changes reach the caller's copy of a
 // table, not its parameter of that name: so a table that the call has not brought under this name
-// alone goes whole. Its object is withdrawn, and so is that of the caller's table which takes the
-// lines.
+// alone goes whole. Its object is withdrawn, and so is that of the table which the call has brought
+// under it, as the caller's takes the lines.
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
 
 // Before the answer's log is written: the tables that the call has lent are the program's now.
