@@ -52,29 +52,25 @@ void apply_confirmation(Registration known, ConfirmCode code) REQUIRES(lock) {
   }
 }
 
-// The lines are again those that the partner knows.
+// This side's own, so that the lines are those which the partner's changes mean.
 void take_back_changes(const Registration& at) REQUIRES(lock) {
   DeltaObject& object = *at.object;
   const OwnedTable before = std::move(object.before);
-  if (!before) return;
+  if (!before || object.sent_in != 0) return;
   object.changed = object.rebuild_pending = false;
   object.since = at.registry->log_end();
   ox_tSwapLines(table_of(object.head), before.get());
 }
 
 // Changes reach the tables of this side's calls in any case. Of others, one that this side has
-// changed too takes none, as its lines are no longer those that the partner means; unless it is a
-// parameter of this very call: then the caller's changes count.
+// changed too takes none, unless it is a parameter of this very call: then the caller's count.
 bool takes_changes(const Registration& at) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
   const DeltaRegistry& registry = *at.registry;
   if (!is_expected(at)) return false;
   if (object.sent_in != 0) return true;
-  if (!may_change(at)) return false;
-  if (!object.changed) return true;
-  if (registry.takes_reply || object.brought_in != registry.served_call) return false;
-  take_back_changes(at);
-  return true;
+  const bool is_parameter = !registry.takes_reply && object.brought_in == registry.served_call;
+  return may_change(at) && (!object.changed || is_parameter);
 }
 
 // Whether a message may have the table as a parameter.
@@ -262,6 +258,7 @@ DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id) {
   if (!known || known.object->discarded || known.object->withdrawn) return nullptr;
   TABH* lines = nullptr;
   if (takes_changes(known)) {
+    take_back_changes(known);
     lines = lines_of(known);
   } else {
     give_up(known);

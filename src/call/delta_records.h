@@ -61,8 +61,7 @@ struct DeltaObject {
   bool confirmation_requested;
   bool withdrawn;
   bool playback_running;
-  // In DeltaRegistry::unread.
-  bool changes_wait;
+  bool changes_wait;  // in DeltaRegistry::unread
   bool changed;       // or about to be, in a way that the partner has not been told
   OwnedTable before;  // the lines that the partner knows, if they have changed in its turn
   u64 since;          // entries of the log before this one belong to an earlier life of the id

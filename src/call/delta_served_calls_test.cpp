@@ -274,19 +274,24 @@ TEST_F(CallsBack, AndAnswersBringLinesAsTheProgramSeesThem) {
 
   // The same of the client's, which then gets the server's changes.
   const OwnedTable own = table_of_flights(1);
+  Numbers result;
   functions[u"Z_F"] = [&](ZOP_HANDLE server) {
     ItDelLineU(kept.get(), 1);
     append(kept.get(), 9);
-    EXPECT_EQ(ZopCallReceiveU(server, u"Z_BACK", nullptr, row, nullptr, &key), ZOP_OK);
+    const OwnedTable lines = table_of_flights(0);
+    EXPECT_EQ(ZopCallReceiveU(server, u"Z_BACK", nullptr, row, FlightsParameter(lines.get()), &key),
+              ZOP_OK);
+    result = numbers_in(lines.get());
     return ZopSendDataU(server, nullptr, nullptr);
   };
   EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
   EXPECT_EQ(call(u"Z_F"), ZOP_CALL);
   EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
-  EXPECT_EQ(ZopSendDataU(client, row_in(own.get()).data(), nullptr), ZOP_OK);
+  EXPECT_EQ(ZopSendDataU(client, row_in(own.get()).data(), FlightsParameter(own.get())), ZOP_OK);
   EXPECT_EQ(ZopReceiveU(client, nullptr, nullptr, &key), ZOP_OK);
   hang_up();
   EXPECT_EQ(got.seats, 1);
+  EXPECT_EQ(result, Numbers{1});
   EXPECT_EQ(numbers_in(own.get()), Numbers{9});
 }
 
