@@ -94,7 +94,7 @@ TEST_F(IniDestinations, AWishForProtectionIsHeededOrRefusedAndNothingElseTakenFo
   }
   for (const std::string line :
        {" QAP_MODE=1", "\t qap_mode = 1 ; on", "\u00A0QAP_MODE=1", "\u200BQAP_MODE=1", "QAP-MODE=1",
-        "QAP_MODE 1", "QAP_MODE:1", "  QAP_MODE : 1 "}) {
+        "QAP_MODE 1", "QAP_MODE:1 ; on", "  QAP_MODE : 1 "}) {
     EXPECT_EQ(read(names + line),
               "QAP_MODE of destination 'D' is misspelt, indented or lacks its '='")
         << line;

@@ -24,8 +24,8 @@ inline const VEM_UC* protection_keyword(std::u16string_view text) {
   return found != std::end(kKeywords) ? *found : nullptr;
 }
 
-// The same for a line with its value: "QAP_MODE=1", "QAP_MODE 1" or "QAP_MODE:1". A remark has more
-// words.
+// The same for a line with its value: "QAP_MODE=1", "QAP_MODE 1" or "QAP_MODE:1 # on". More words
+// make a remark.
 inline const VEM_UC* protection_in_line(std::u16string_view line) {
   if (const std::size_t equals = line.find(u'='); equals != line.npos) {
     return protection_keyword(line.substr(0, equals));
@@ -35,7 +35,7 @@ inline const VEM_UC* protection_in_line(std::u16string_view line) {
   const std::size_t end = line.find_first_of(kBetween);
   const std::size_t value = line.find_first_not_of(kBetween, end);
   if (value == line.npos) return nullptr;
-  const std::size_t value_end = line.find_first_of(kBlanks, value);
-  const bool is_one_word = line.find_first_not_of(kBlanks, value_end) == line.npos;
+  const std::size_t next = line.find_first_not_of(kBlanks, line.find_first_of(kBlanks, value));
+  const bool is_one_word = next == line.npos || line[next] == u'#' || line[next] == u';';
   return is_one_word ? protection_keyword(line.substr(0, end)) : nullptr;
 }

@@ -293,11 +293,11 @@ struct IncomingCall {
 struct OpenCalls {
   u32 awaited;  // replies to this side's calls
   u32 owed;     // answers to the partner's, from when their names have been read
-  // Both are set back without the turn, when a function has returned.
-  SharedValue<u32> functions;       // installed ones at work on them, inside one another
-  SharedValue<u32> served;          // by the innermost function: so many were owed when it began
-  SharedValue<ThrId> thread;  // which runs the innermost function or callback
-  bool answer_leaves;               // its end may still be held back by the transport
+  // The next three are set back without the turn, when a function has returned.
+  SharedValue<u32> functions;  // installed ones at work on them, inside one another
+  SharedValue<u32> served;     // by the innermost function: so many were owed when it began
+  SharedValue<ThrId> thread;   // which runs the innermost function or callback
+  bool answer_leaves;          // its end may still be held back by the transport
   bool judging;
   bool receiving;
   bool taking_reply;  // that message is, or the last one was, the reply to a call of this side's

@@ -25,8 +25,10 @@ DriverOutcome zop_call_driver(ZopCntl& connection, Operation operation) {
   const LastError earlier = last;
   last.io_error = ZOPIO_OK;
   i32 answer = operation(zop_driver(connection), &connection.driver);
-  if (connection.turn.let_end())
-    answer = 1, last.io_error = ZOPIO_OK;  // it is no failure of its own
+  if (connection.turn.let_end()) {  // which is no failure of its own
+    answer = 1;
+    last.io_error = ZOPIO_OK;
+  }
   if (connection.transport_left) [[unlikely]]
     zop_close_left_transport(connection);
   const IoCode recorded = last.io_error;

@@ -129,9 +129,9 @@ class Turn {
   std::atomic<void*> waiter_ = nullptr;
   std::atomic<void*> ender_ = nullptr;
   std::atomic<i64> claimed_at_ = 0;  // by ender_, who may have left by longjmp since
-  std::atomic<u32> awaited_ = 0;  // the turn itself, by so many threads
-  std::atomic<u32> changes_ = 1;  // of the two threads, for those who wait for one
-  bool is_broken_off_ = false;    // the last wait, by ender_, who has not had his turn yet
-  u32 given_up_at_ = 0;           // as changes_, when ender_ did not wait any longer for its end
+  std::atomic<u32> awaited_ = 0;     // the turn itself, by so many threads
+  std::atomic<u32> changes_ = 1;     // of the two threads, for those who wait for one
+  bool is_broken_off_ = false;       // the last wait, by ender_, who has not had his turn yet
+  u32 given_up_at_ = 0;              // as changes_, when ender_ did not wait any longer for its end
   Wait wait_ = {};
 };
