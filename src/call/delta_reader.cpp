@@ -165,17 +165,12 @@ GetCode zop_play_back_changes(ZOP_HANDLE handle, ZopRecvDesc& descriptor) {
 GetCode zop_play_back_unread(ZOP_HANDLE handle) {
   DeltaRegistry* const registry = deltas::registry_of(handle);
   if (!registry || registry->unread.empty()) return ZOPGET_OK;
-  std::vector<ArrivedChange> changes = std::exchange(registry->unread, {});
+  const std::vector<ArrivedChange> changes = std::exchange(registry->unread, {});
   const std::vector<u8> lines = std::exchange(registry->unread_lines, {});
   delta_set_enabled(handle, true);
   GetCode code;
   {
     const platform::LockGuard guard(deltas::lock);
-    // This side's message may have given the id to new lines.
-    std::erase_if(changes, [&](const ArrivedChange& arrived) UNCHECKED_LOCKING {
-      const DeltaObject* const object = registry->find(arrived.change.id);
-      return !object || !object->changes_wait;
-    });
     code = play_back_all(handle, changes, lines);
     for (auto& [id, object] : registry->objects) object.changes_wait = false;
   }

@@ -61,11 +61,11 @@ struct DeltaObject {
   bool confirmation_requested;
   bool withdrawn;
   bool playback_running;
-  // In DeltaRegistry::unread.
-  bool changes_wait;
-  bool changed;     // or about to be, in a way that the partner has not been told
-  u64 since;        // entries of the log before this one belong to an earlier life of the id
-  bool is_brought;  // by a call: the table goes with the connection, whichever thread uses that
+  bool changes_wait;  // in DeltaRegistry::unread
+  bool changed;       // or about to be, in a way that the partner has not been told
+  OwnedTable before;  // the lines that the partner knows, if they have changed in its turn
+  u64 since;          // entries of the log before this one belong to an earlier life of the id
+  bool is_brought;    // by a call: the table goes with the connection, whichever thread uses that
 
   u64 named_in;         // the last message of this side that had the table as a parameter
   u64 brought_in;       // the last served call that had the table as a parameter

@@ -25,13 +25,10 @@ bool awaits_changes(const Registration& at) REQUIRES(lock) {
   return is_with_call && !object.aside && !is_served && !at.registry->is_receiving();
 }
 
-// Whether the partner's next call may rely on the lines as they are. Of a kept table that has been
-// changed since the last message, nobody knows these any more.
+// Whether the partner's next call may rely on the lines that it knows.
 bool must_survive(const Registration& at, bool is_deleted) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
-  const bool is_answered = object.brought_in != at.registry->served_call;
-  const bool is_kept = object.is_brought && !object.changed && is_answered;
-  const bool is_relied_on = object.is_left || (is_deleted && is_kept);
+  const bool is_relied_on = object.is_left || (is_deleted && !at.registry->has_turn);
   return is_relied_on && object.is_shared() && object.sent_in == 0 && !at.registry->is_receiving();
 }
 
@@ -43,6 +40,16 @@ void let_survive(Registration at, OwnedTable lines) REQUIRES(lock) {
   object.is_brought = true;
   object.survivor = std::move(lines);
   append_to_log(*at.registry, {at.id, kDeltaReject, 0, 0});
+}
+
+// Before that of a table that no call of this side has. The next message may be the partner's, with
+// changes to the lines as they are.
+void note_change(const Registration& at) REQUIRES(lock) {
+  DeltaObject& object = *at.object;
+  if (object.aside || at.registry->is_receiving() || std::exchange(object.changed, true)) return;
+  if (at.registry->has_turn || !object.is_shared()) return;
+  object.before = copy_lines(table_of(object.head));
+  at.registry->log_incomplete |= !object.before;
 }
 
 OwnedTable take_lines(TABH* table) REQUIRES(lock) {
@@ -86,14 +93,15 @@ void prepare_change(const DELTA_HEAD& head, u32 change) {
   Registration last;  // that needs the lines: it gets them as they are, if they go
   const auto give_last = [&](bool lines_go) UNCHECKED_LOCKING {
     if (!last) return;
-    OwnedTable lines = lines_go ? take_lines(table) : copy_lines(table);
+    OwnedTable lines = std::move(last.object->before);
+    if (!lines) lines = lines_go ? take_lines(table) : copy_lines(table);
     last.object->sent_in != 0 ? keep_aside(last, std::move(lines))
                               : let_survive(last, std::move(lines));
   };
   for (Registration at = first_of(head); at; at = find(at.object->next)) {
     const bool is_needed = must_survive(at, is_deleted) || (!is_deleted && awaits_changes(at));
     if (!is_needed) {
-      at.object->changed |= !at.object->aside && !at.registry->is_receiving();
+      if (!is_deleted) note_change(at);
       continue;
     }
     give_last(false);
@@ -189,7 +197,9 @@ GetCode delta_receive_done(ZOP_HANDLE handle, GetCode code, bool awaited_reply) 
   DeltaRegistry* registry = registry_of(handle);
   if (!registry) return code;
   const LockGuard guard(lock);
-  const bool has_ended = awaited_reply && code != ZOPGET_CALL && code != ZOPGET_INTERRUPTED;
+  const bool has_come = code != ZOPGET_CALL && code != ZOPGET_INTERRUPTED;
+  const bool has_ended = awaited_reply && has_come;
+  registry->has_turn |= has_come;
   if (has_ended && !registry->sent.empty()) {
     end_call(*registry, code == ZOPGET_OK);
     if (code == ZOPGET_OK && registry->log_incomplete) code = ZOPGET_NO_MEMORY;

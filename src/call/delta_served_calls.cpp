@@ -107,11 +107,11 @@ void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name) {
   if (const Registration known = head ? find_in_chain(*head, handle) : Registration{}) {
     const DeltaObject& object = *known.object;
     if (object.brought_in == registry.served_call && object.brought_as == called) return;
-    give_up(known);
+    if (!object.changes_wait) give_up(known);
   }
   for (auto& [id, object] : registry.objects) {
-    const bool may_take_the_lines =
-        object.brought_in != 0 && (object.brought_as == called || object.brought_as == 0);
+    const bool may_take_the_lines = object.brought_in == registry.served_call &&
+                                    (object.brought_as == called || object.brought_as == 0);
     if (may_take_the_lines) give_up({&registry, id, &object});
   }
 }

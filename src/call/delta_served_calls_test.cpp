@@ -274,20 +274,63 @@ TEST_F(CallsBack, AndAnswersBringLinesAsTheProgramSeesThem) {
 
   // The same of the client's, which then gets the server's changes.
   const OwnedTable own = table_of_flights(1);
+  Numbers result;
   functions[u"Z_F"] = [&](ZOP_HANDLE server) {
     ItDelLineU(kept.get(), 1);
     append(kept.get(), 9);
-    EXPECT_EQ(ZopCallReceiveU(server, u"Z_BACK", nullptr, row, nullptr, &key), ZOP_OK);
+    const OwnedTable lines = table_of_flights(0);
+    EXPECT_EQ(ZopCallReceiveU(server, u"Z_BACK", nullptr, row, FlightsParameter(lines.get()), &key),
+              ZOP_OK);
+    result = numbers_in(lines.get());
     return ZopSendDataU(server, nullptr, nullptr);
   };
   EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
   EXPECT_EQ(call(u"Z_F"), ZOP_CALL);
   EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
-  EXPECT_EQ(ZopSendDataU(client, row_in(own.get()).data(), nullptr), ZOP_OK);
+  EXPECT_EQ(ZopSendDataU(client, row_in(own.get()).data(), FlightsParameter(own.get())), ZOP_OK);
   EXPECT_EQ(ZopReceiveU(client, nullptr, nullptr, &key), ZOP_OK);
   hang_up();
   EXPECT_EQ(got.seats, 1);
+  EXPECT_EQ(result, Numbers{1});
   EXPECT_EQ(numbers_in(own.get()), Numbers{9});
+}
+
+// Which are not those that this side's own changes have left.
+TEST_F(CallsBack, OrCallsChangeTheLinesThatTheCallerMeans) {
+  OwnedTable kept;
+  Numbers received;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (flights.table() != kept.get()) kept.reset(flights.table());
+    received = numbers_in(kept.get());
+    const ZOP_RC rc = ZopSendDataU(server, nullptr, nullptr);
+    ItDelLineU(kept.get(), 1);
+    return rc;
+  };
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+    ItDelLineU(kept.get(), 2);
+    EXPECT_EQ(call_back(server, FlightsParameter(kept.get())), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  const OwnedTable own = table_of_flights(5);
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  ItDelLineU(own.get(), 3);
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  EXPECT_EQ(received, (Numbers{1, 2, 4, 5}));
+
+  VEM_UC *key, name[ZOP_NAME_UNITS];
+  EXPECT_EQ(call(u"Z_F"), ZOP_CALL);
+  ItDelLineU(own.get(), 1);
+  EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
+  FlightsParameter flights;
+  EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+  EXPECT_EQ(numbers_in(flights.table()), (Numbers{2, 5}));
+  EXPECT_EQ(ZopSendDataU(client, nullptr, flights), ZOP_OK);
+  EXPECT_EQ(ZopReceiveU(client, nullptr, nullptr, &key), ZOP_OK);
+  hang_up();
 }
 
 // Though the logon handler answers it with an exception, for which its values are received too.
@@ -471,6 +514,70 @@ TEST_F(CallsBack, WithinOneAnotherReturnTheCallersTables) {
   EXPECT_EQ(call_with_helpers(FlightsParameter(own.get()), answer), ZOP_OK);
   hang_up();
   EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 3}));
+}
+
+// Though the client has kept its copy, and the server has no occasion to say so.
+TEST_F(CallsBack, BringTablesThatTheServerMayDeleteOnceItHasAnswered) {
+  std::function<void(ITAB_H)> use;
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    const OwnedTable own = table_of_flights(2);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
+    EXPECT_EQ(call_back(server, FlightsParameter(own.get())), ZOP_OK);
+    const ZOP_RC rc = ZopSendDataU(server, nullptr, nullptr);
+    use(own.get());
+    return rc;
+  };
+  Numbers received;
+  functions[u"Z_GET"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights;
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    received = numbers_in(flights.table());
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  connect();
+  const std::function<void(ITAB_H)> uses[] = {[](ITAB_H) {}, [](ITAB_H own) { append(own, 4); }};
+  for (const auto& each : uses) {
+    use = each;
+    OwnedTable kept;
+    const auto answer = [&] {
+      FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+      EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+      kept.reset(flights.table());
+      return ZopSendDataU(client, nullptr, nullptr);
+    };
+    EXPECT_EQ(call_with_helpers(nullptr, answer), ZOP_OK);
+    append(kept.get(), 3);
+    EXPECT_EQ(call(u"Z_GET", nullptr, nullptr, FlightsParameter(kept.get())), ZOP_OK);
+    EXPECT_EQ(received, (Numbers{1, 2, 3}));
+  }
+  hang_up();
+}
+
+// Also when the answer has another table of the name under which the kept one came once.
+TEST_F(CallsBack, AndAnswersBringChangesOfAKeptTableBesideAnotherOfItsName) {
+  OwnedTable kept;
+  Numbers received;
+  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    if (flights.table() != kept.get()) kept.reset(flights.table());
+    received = numbers_in(kept.get());
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_BYVALUE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    append(kept.get(), 2);
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  connect();
+  const OwnedTable own = table_of_flights(1), other = table_of_flights(3);
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  EXPECT_EQ(call(u"Z_F", nullptr, nullptr, FlightsParameter(other.get())), ZOP_OK);
+  EXPECT_EQ(numbers_in(other.get()), (Numbers{1, 2, 3}));
+  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
+  EXPECT_EQ(received, (Numbers{1, 2}));
+  hang_up();
 }
 
 }  // namespace delta_served_calls_test

@@ -4,16 +4,20 @@
 // has one object on each connection that it was sent on, and each of them logs its changes.
 //
 // A table may be deleted, and a connection closed, at any moment between two calls. Where the
-// partner's next call may rely on a table that it has brought, its lines survive in one of the
-// library's own, until this side's next message has withdrawn it. They do so too when the program
-// changes a table that was only lent to it for a call. A call that comes first gets the survivor,
-// as a new table of the program's.
+// partner's next call may rely on the table, its lines survive in one of the library's own, until
+// this side's next message has withdrawn it. They do so too when the program changes a table that
+// was only lent to it for a call. A call that comes first gets the survivor, as a new table of the
+// program's.
 //
 // A call's tables. The changes in a reply belong to the lines that were sent. So when such a table
 // changes before the reply has come, in whatever way, its lines are kept aside first. The reply's
 // changes are played back on those, and then they take the place of the table's. Only the tables
 // that the program names when it receives the reply take part in that, and only they are in the
 // hands of a call back that comes first.
+//
+// Changes on both sides. While it is the partner's turn to speak, the lines of any other table are
+// copied before this side changes them. If a call names the table and brings changes, these are
+// played back on the copy, which then takes the place of the lines: the caller's count.
 //
 // Threads. A table has one owner, TABH::owner: the thread that has last changed it, named it in a
 // call, a receive or an answer, or received it. Once another thread has read it, it is nobody's.
@@ -149,8 +153,8 @@ bool delta_is_parameter(ZOP_HANDLE handle, u32 id);
 
 // For all tables of the reply, before the first is written. Changes reach the caller's copy of a
 // table, not its parameter of that name: so a table that the call has not brought under this name
-// alone goes whole. Its object is withdrawn, and so is that of the caller's table which takes the
-// lines.
+// alone goes whole. Its object is withdrawn, and so is that of the table which the call has brought
+// under it, as the caller's takes the lines.
 void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name);
 
 // Before the answer's log is written: the tables that the call has lent are the program's now.
