@@ -336,10 +336,12 @@ TEST_F(SharedConnection, WhoClosesAllSparesTheCallsOfOtherThreads) {
   remote::Site site;
   const ZOP_HANDLE server = remote::accept(site.registration());
   std::barrier<> step(3);
+  ZOP_HANDLE open_client = 0;
   std::jthread caller([&] {
     const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
     EXPECT_EQ(ZopCallU(client, u"Z_CALL", nullptr, nullptr), ZOP_OK);
     EXPECT_EQ(ZopListenU(client), ZOP_RETRY);  // which sends it
+    open_client = client;
     step.arrive_and_wait();
     step.arrive_and_wait();
     VEM_UC* exception;
@@ -356,7 +358,9 @@ TEST_F(SharedConnection, WhoClosesAllSparesTheCallsOfOtherThreads) {
     ZopCloseU(server);
   });
   step.arrive_and_wait();
-  EXPECT_EQ(ZopIsValidHandleU(server, nullptr), ZOP_OK);
+  for (const ZOP_HANDLE each : {server, open_client}) {
+    EXPECT_EQ(ZopIsValidHandleU(each, nullptr), ZOP_OK);  // which makes it this thread's
+  }
   ZopCloseU(0);
   step.arrive_and_wait();
 }

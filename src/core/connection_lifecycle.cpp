@@ -229,6 +229,7 @@ void free_connection(ZopCntl& connection, Caller caller) {
   trace_step(connection, u"FREE", caller);
   detach_deltas(ref.handle);
   close_connection(connection, caller);
+  if (ref.get() && leave_to_handler(connection)) return;
   if (ref.get()) call_attached(connection, connection.attached.on_free, u"onFree");
   if (!ref.get()) return;
   zop_release(connection.reason);
@@ -279,16 +280,21 @@ bool has_call(const ZopCntl& connection) {
   return connection.calls.owed != 0 || connection.calls.awaited != 0;
 }
 
+// That has not ended.
+bool is_another(ThrId thread) { return thread != ThrGetCurrentId() && ThrGetOsId(thread) != 0; }
+
 // Whether nobody misses a connection whose turn this thread has. Another thread may be in the
 // program's code for it or amid a call, has yet to hand it out, or to ask why it has ended.
 bool is_idle(const ZopCntl& connection) {
   const OpenCalls& calls = connection.calls;
-  const bool is_busy =
-      calls.functions != 0 || calls.receiving || calls.composing || has_call(connection);
-  const ThrId thread = is_busy ? calls.thread : connection.owner;
-  if (thread == ThrGetCurrentId() || ThrGetOsId(thread) == 0) return true;  // has ended
-  return !is_busy && !connection.state.opening && !connection.state.closed &&
-         connection.handler_thread == nullptr && connection.type != kTypePlayback;
+  // Who has begun a call may have left the rest to others.
+  if (has_call(connection) && is_another(connection.owner)) return false;
+  if (has_call(connection) || calls.functions != 0 || calls.receiving || calls.composing) {
+    return !is_another(calls.thread);
+  }
+  const bool is_used = connection.state.opening || connection.state.closed ||
+                       connection.handler_thread != nullptr || connection.type == kTypePlayback;
+  return !is_used || !is_another(connection.owner);
 }
 
 // Whatever fails here, the connection is ended next.
@@ -437,7 +443,7 @@ void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   zop_for_each_connection([&](ZOP_HANDLE each, ZopCntl& connection) {
     if (connection.owner != thread || connection.state.accepted) return;
     const HeldTurn turn(each, TurnFor::kIfIdle);
-    if (!turn.is_refused()) close_one(each, {module, line});
+    if (!turn.is_refused() && is_idle(connection)) close_one(each, {module, line});
   });
 }
 

@@ -70,7 +70,9 @@ void Turn::change_to(TurnFor purpose) {
 // Looks again and again, as it must tell a partner that takes nothing from one that is slow, and
 // may wait in vain for a thread that has left its wait by longjmp, or that is stopped.
 void Turn::begin_ending() UNCHECKED_LOCKING {
+  const Awaited awaited(awaited_);
   void* const me = thread_mark();
+  if (is_broken_off_ && ender_ == me) return;  // from the code that breaks the wait off
   Silence silence;
   u32 last_broken_off = 0;
   for (i64 pause_us = 20;; pause_us = std::min(2 * pause_us, kLongestPauseUs)) {

@@ -199,27 +199,39 @@ TEST_F(ChannelTest, FirstAcceptsMayMeet) {
   }
 }
 
+// Its code may wait for the thread that reads, or close the connection itself.
 TEST_F(ChannelTest, ACloseBreaksOffTheWaitForItsPartner) {
   struct SilentChannel : Channel {
     i32 Read(u8*, u32, u32*) override {
-      waits.release();
+      reads.release();
       aborted.acquire();
       return 1;
     }
     i32 Abort() override {
+      if (closes_itself) ZopCloseU(callback->GetHandle());
       aborted.release();
       return 0;
     }
-    std::counting_semaphore<> waits{0}, aborted{0};
-  } silent;
-  const ZOP_HANDLE server = ZopAcceptWithChannelU(&silent);
-  std::jthread closer([&] {
-    silent.waits.acquire();
-    ZopCloseU(server);
-  });
-  EXPECT_NE(ZopDispatchU(server), ZOP_OK);
-  closer.join();
-  EXPECT_EQ(silent.references, 0);
+    i32 Close() override {
+      if (!closes_itself) has_read.acquire();
+      return 0;
+    }
+    bool closes_itself = false;
+    std::counting_semaphore<> reads{0}, aborted{0}, has_read{0};
+  };
+  for (const bool closes_itself : {false, true}) {
+    SilentChannel silent;
+    silent.closes_itself = closes_itself;
+    const ZOP_HANDLE server = ZopAcceptWithChannelU(&silent);
+    std::jthread closer([&] {
+      silent.reads.acquire();
+      ZopCloseU(server);
+    });
+    EXPECT_NE(ZopDispatchU(server), ZOP_OK);
+    silent.has_read.release();
+    closer.join();
+    EXPECT_EQ(silent.references, 0);
+  }
 }
 
 TEST_F(ChannelTest, MayCloseItsConnectionWhileItReads) {
