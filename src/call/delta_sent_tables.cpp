@@ -25,10 +25,13 @@ bool awaits_changes(const Registration& at) REQUIRES(lock) {
   return is_with_call && !object.aside && !is_served && !at.registry->is_receiving();
 }
 
-// Whether the partner's next call may rely on the lines that it knows.
+// Whether the partner's next call may rely on the lines as they are. Of a kept table that has been
+// changed since the last message, nobody knows these any more.
 bool must_survive(const Registration& at, bool is_deleted) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
-  const bool is_relied_on = object.is_left || (is_deleted && !at.registry->has_turn);
+  const bool is_answered = object.brought_in != at.registry->served_call;
+  const bool is_kept = object.is_brought && !object.changed && is_answered;
+  const bool is_relied_on = object.is_left || (is_deleted && is_kept);
   return is_relied_on && object.is_shared() && object.sent_in == 0 && !at.registry->is_receiving();
 }
 
@@ -93,8 +96,7 @@ void prepare_change(const DELTA_HEAD& head, u32 change) {
   Registration last;  // that needs the lines: it gets them as they are, if they go
   const auto give_last = [&](bool lines_go) UNCHECKED_LOCKING {
     if (!last) return;
-    OwnedTable lines = std::move(last.object->before);
-    if (!lines) lines = lines_go ? take_lines(table) : copy_lines(table);
+    OwnedTable lines = lines_go ? take_lines(table) : copy_lines(table);
     last.object->sent_in != 0 ? keep_aside(last, std::move(lines))
                               : let_survive(last, std::move(lines));
   };

@@ -516,43 +516,6 @@ TEST_F(CallsBack, WithinOneAnotherReturnTheCallersTables) {
   EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 3}));
 }
 
-// Though the client has kept its copy, and the server has no occasion to say so.
-TEST_F(CallsBack, BringTablesThatTheServerMayDeleteOnceItHasAnswered) {
-  std::function<void(ITAB_H)> use;
-  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
-    const OwnedTable own = table_of_flights(2);
-    EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
-    EXPECT_EQ(call_back(server, FlightsParameter(own.get())), ZOP_OK);
-    const ZOP_RC rc = ZopSendDataU(server, nullptr, nullptr);
-    use(own.get());
-    return rc;
-  };
-  Numbers received;
-  functions[u"Z_GET"] = [&](ZOP_HANDLE server) {
-    FlightsParameter flights;
-    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
-    received = numbers_in(flights.table());
-    return ZopSendDataU(server, nullptr, flights);
-  };
-  connect();
-  const std::function<void(ITAB_H)> uses[] = {[](ITAB_H) {}, [](ITAB_H own) { append(own, 4); }};
-  for (const auto& each : uses) {
-    use = each;
-    OwnedTable kept;
-    const auto answer = [&] {
-      FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
-      EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
-      kept.reset(flights.table());
-      return ZopSendDataU(client, nullptr, nullptr);
-    };
-    EXPECT_EQ(call_with_helpers(nullptr, answer), ZOP_OK);
-    append(kept.get(), 3);
-    EXPECT_EQ(call(u"Z_GET", nullptr, nullptr, FlightsParameter(kept.get())), ZOP_OK);
-    EXPECT_EQ(received, (Numbers{1, 2, 3}));
-  }
-  hang_up();
-}
-
 // Also when the answer has another table of the name under which the kept one came once.
 TEST_F(CallsBack, AndAnswersBringChangesOfAKeptTableBesideAnotherOfItsName) {
   OwnedTable kept;

@@ -443,7 +443,6 @@ TEST_F(TableDeltas, StepsAreTraced) {
   log();
   delta_dump_all(nullptr, handle);
   delete_table(table);
-  log();
   delta_trace(kDeltaGetName, 7, {}, handle);
   delta_trace(static_cast<DeltaEvent>(46), 7, {}, handle);
   const std::string trace = trace_file();
