@@ -104,7 +104,6 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
   if (entry.id == 0 || is_outdated(registry, index)) return;
   if (!is_notice(entry.operation)) {
     const Registration at = {&registry, entry.id, registry.find(entry.id)};
-    if (at) at.object->before.reset();
     if (!at || !at.object->is_shared()) return;
     if (entry.operation == kDeltaPop) {
       at.object->discarded = true;
@@ -124,7 +123,6 @@ void take_entry(DeltaRegistry& registry, std::size_t index, DueChanges& due) REQ
 DueChanges take_log(DeltaRegistry& registry) {
   const LockGuard guard(lock);
   ++registry.messages;
-  registry.has_turn = false;
   if (registry.log_incomplete) throw std::bad_alloc();
   DueChanges due;
   for (std::size_t i = 0; i < registry.log.size(); ++i) take_entry(registry, i, due);

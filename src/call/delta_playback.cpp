@@ -52,25 +52,14 @@ void apply_confirmation(Registration known, ConfirmCode code) REQUIRES(lock) {
   }
 }
 
-// This side's own, so that the lines are those which the partner's changes mean.
-void take_back_changes(const Registration& at) REQUIRES(lock) {
-  DeltaObject& object = *at.object;
-  const OwnedTable before = std::move(object.before);
-  if (!before || object.sent_in != 0) return;
-  object.changed = object.rebuild_pending = false;
-  object.since = at.registry->log_end();
-  ox_tSwapLines(table_of(object.head), before.get());
-}
-
 // Changes reach the tables of this side's calls in any case. Of others, one that this side has
-// changed too takes none, unless it is a parameter of this very call: then the caller's count.
+// changed too takes none, as its lines are no longer those that the partner means; unless the
+// program already has it from this very call.
 bool takes_changes(const Registration& at) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
-  const DeltaRegistry& registry = *at.registry;
   if (!is_expected(at)) return false;
   if (object.sent_in != 0) return true;
-  const bool is_parameter = !registry.takes_reply && object.brought_in == registry.served_call;
-  return may_change(at) && (!object.changed || is_parameter);
+  return may_change(at) && (!object.changed || object.brought_in == at.registry->served_call);
 }
 
 // Whether a message may have the table as a parameter.
@@ -118,14 +107,12 @@ GetCode relocate(Registration old, const TABH* from, TABH* target, bool is_copy)
     remove(other);
   }
   const bool changed = old.object->changed;
-  OwnedTable before = is_copy ? std::move(old.object->before) : nullptr;
   // One of them may be from.
   const OwnedTable kept[] = {std::move(old.object->aside), std::move(old.object->survivor)};
   take_info(*head, &from->extension->second->registration.info);
   const Registration moved = enter(registry, old.id, *head);  // its entry is there already
   head->lo = 1;
   if (changed) log_rebuild(moved);
-  moved.object->before = std::move(before);
   if (is_copy) registry.copies.push_back(old.id);
   trace_step(registry, kDeltaRelocated, old.id, head);
   return tables::attempt([&] { append_lines(target, from); }) ? ZOPGET_OK : ZOPGET_NO_MEMORY;

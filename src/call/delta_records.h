@@ -63,7 +63,6 @@ struct DeltaObject {
   bool playback_running;
   bool changes_wait;  // in DeltaRegistry::unread
   bool changed;       // or about to be, in a way that the partner has not been told
-  OwnedTable before;  // the lines that the partner knows, if they have changed in its turn
   u64 since;          // entries of the log before this one belong to an earlier life of the id
   bool is_brought;    // by a call: the table goes with the connection, whichever thread uses that
 

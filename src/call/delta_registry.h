@@ -39,7 +39,6 @@ struct DeltaRegistry {
   // Of the partner when it was given the copies.
   u32 char_size GUARDED_BY(deltas::lock) = connection.format.char_size;
   u64 served_call GUARDED_BY(deltas::lock) = 1;  // changes when one arrives and when it is answered
-  bool has_turn GUARDED_BY(deltas::lock) = true;  // no message of the partner's is due
 
   // What the connection's own thread alone changes, and may read without the lock.
   u64 user = tables::this_thread();  // that thread, when it last sent

@@ -45,16 +45,6 @@ void let_survive(Registration at, OwnedTable lines) REQUIRES(lock) {
   append_to_log(*at.registry, {at.id, kDeltaReject, 0, 0});
 }
 
-// Before that of a table that no call of this side has. The next message may be the partner's, with
-// changes to the lines as they are.
-void note_change(const Registration& at) REQUIRES(lock) {
-  DeltaObject& object = *at.object;
-  if (object.aside || at.registry->is_receiving() || std::exchange(object.changed, true)) return;
-  if (at.registry->has_turn || !object.is_shared()) return;
-  object.before = copy_lines(table_of(object.head));
-  at.registry->log_incomplete |= !object.before;
-}
-
 OwnedTable take_lines(TABH* table) REQUIRES(lock) {
   OwnedTable taken = make_alike(table);
   if (taken) exchange_lines(taken.get(), table);
@@ -103,7 +93,7 @@ void prepare_change(const DELTA_HEAD& head, u32 change) {
   for (Registration at = first_of(head); at; at = find(at.object->next)) {
     const bool is_needed = must_survive(at, is_deleted) || (!is_deleted && awaits_changes(at));
     if (!is_needed) {
-      if (!is_deleted) note_change(at);
+      at.object->changed |= !at.object->aside && !at.registry->is_receiving();
       continue;
     }
     give_last(false);
@@ -199,9 +189,7 @@ GetCode delta_receive_done(ZOP_HANDLE handle, GetCode code, bool awaited_reply) 
   DeltaRegistry* registry = registry_of(handle);
   if (!registry) return code;
   const LockGuard guard(lock);
-  const bool has_come = code != ZOPGET_CALL && code != ZOPGET_INTERRUPTED;
-  const bool has_ended = awaited_reply && has_come;
-  registry->has_turn |= has_come;
+  const bool has_ended = awaited_reply && code != ZOPGET_CALL && code != ZOPGET_INTERRUPTED;
   if (has_ended && !registry->sent.empty()) {
     end_call(*registry, code == ZOPGET_OK);
     if (code == ZOPGET_OK && registry->log_incomplete) code = ZOPGET_NO_MEMORY;

@@ -295,44 +295,6 @@ TEST_F(CallsBack, AndAnswersBringLinesAsTheProgramSeesThem) {
   EXPECT_EQ(numbers_in(own.get()), Numbers{9});
 }
 
-// Which are not those that this side's own changes have left.
-TEST_F(CallsBack, OrCallsChangeTheLinesThatTheCallerMeans) {
-  OwnedTable kept;
-  Numbers received;
-  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
-    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
-    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
-    if (flights.table() != kept.get()) kept.reset(flights.table());
-    received = numbers_in(kept.get());
-    const ZOP_RC rc = ZopSendDataU(server, nullptr, nullptr);
-    ItDelLineU(kept.get(), 1);
-    return rc;
-  };
-  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
-    EXPECT_EQ(ZopGetDataU(server, nullptr, nullptr), ZOP_OK);
-    ItDelLineU(kept.get(), 2);
-    EXPECT_EQ(call_back(server, FlightsParameter(kept.get())), ZOP_OK);
-    return ZopSendDataU(server, nullptr, nullptr);
-  };
-  connect();
-  const OwnedTable own = table_of_flights(5);
-  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
-  ItDelLineU(own.get(), 3);
-  EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, FlightsParameter(own.get())), ZOP_OK);
-  EXPECT_EQ(received, (Numbers{1, 2, 4, 5}));
-
-  VEM_UC *key, name[ZOP_NAME_UNITS];
-  EXPECT_EQ(call(u"Z_F"), ZOP_CALL);
-  ItDelLineU(own.get(), 1);
-  EXPECT_EQ(ZopGetNameU(client, name), ZOP_OK);
-  FlightsParameter flights;
-  EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
-  EXPECT_EQ(numbers_in(flights.table()), (Numbers{2, 5}));
-  EXPECT_EQ(ZopSendDataU(client, nullptr, flights), ZOP_OK);
-  EXPECT_EQ(ZopReceiveU(client, nullptr, nullptr, &key), ZOP_OK);
-  hang_up();
-}
-
 // Though the logon handler answers it with an exception, for which its values are received too.
 TEST_F(CallsBack, ButACallThatIsRefusedChangesNothing) {
   static bool refuses = false;

@@ -15,10 +15,6 @@
 // that the program names when it receives the reply take part in that, and only they are in the
 // hands of a call back that comes first.
 //
-// Changes on both sides. While it is the partner's turn to speak, the lines of any other table are
-// copied before this side changes them. If a call names the table and brings changes, these are
-// played back on the copy, which then takes the place of the lines: the caller's count.
-//
 // Threads. A table has one owner, TABH::owner: the thread that has last changed it, named it in a
 // call, a receive or an answer, or received it. Once another thread has read it, it is nobody's.
 // That is settled before anything else of the table is looked at, and in one place: set_owner.
