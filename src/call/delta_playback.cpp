@@ -245,7 +245,6 @@ DELTA_HEAD* delta_table_of(ZOP_HANDLE handle, u32 id) {
   if (!known || known.object->discarded || known.object->withdrawn) return nullptr;
   TABH* lines = nullptr;
   if (takes_changes(known)) {
-    take_back_changes(known);
     lines = lines_of(known);
   } else {
     give_up(known);
