@@ -76,7 +76,12 @@ TABH* lines_of(const Registration& at) REQUIRES(lock) {
   const bool may_be_elsewhere = object.sent_in != 0 && !(object.is_named && is_own(*object.head));
   const bool is_at_rest =
       object.sent_in == 0 && may_read(at) && is_programs(object) && !is_own(*object.head);
-  if ((may_be_elsewhere || is_at_rest) && !object.aside) keep_aside(at, copy_lines(table));
+  // A server's threads have agreed who of them changes its tables.
+  const bool is_passed_on =
+      tables::is_anothers(table) && !zop_stx_is_calling(at.registry->connection);
+  if ((may_be_elsewhere || (is_at_rest && !is_passed_on)) && !object.aside) {
+    keep_aside(at, copy_lines(table));
+  }
   if (object.aside) return object.aside.get();
   return object.withdrawn ? nullptr : table;
 }

@@ -434,6 +434,53 @@ TEST_F(CallsBack, BringACopyOfATableThatAnotherThreadMayBeReading) {
   hang_up();
 }
 
+// Each connection of a server may have a thread of its own, and all of them one table.
+TEST_F(CallsBack, BringAServersTableWhichTheNextCallsOfAllClientsChange) {
+  const OwnedTable board = table_of_flights(1);
+  functions[u"Z_GET"] = [&](ZOP_HANDLE server) {
+    EXPECT_EQ(call_back(server, FlightsParameter(board.get())), ZOP_OK);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  functions[u"Z_PUT"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    EXPECT_EQ(flights.table(), board.get());
+    return ZopSendDataU(server, nullptr, flights);
+  };
+  struct Client {
+    ZOP_HANDLE connection;
+    std::thread server;
+    OwnedTable kept;
+  } clients[2];
+  VEM_UC *key, name[ZOP_NAME_UNITS];
+  for (Client& each : clients) {
+    each.connection = pair.open(unicode_open_info());
+    each.server = std::thread([this] {
+      const ZOP_HANDLE server = pair.accept();
+      serve_by_name(server);
+      ZopCloseU(server);
+    });
+    EXPECT_EQ(ZopCallReceiveU(each.connection, u"Z_GET", nullptr, nullptr, nullptr, &key),
+              ZOP_CALL);
+    EXPECT_EQ(ZopGetNameU(each.connection, name), ZOP_OK);
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(each.connection, nullptr, flights), ZOP_OK);
+    each.kept.reset(flights.table());
+    EXPECT_EQ(ZopSendDataU(each.connection, nullptr, nullptr), ZOP_OK);
+    EXPECT_EQ(ZopReceiveU(each.connection, nullptr, nullptr, &key), ZOP_OK);
+  }
+  for (Client& each : clients) {
+    append(each.kept.get(), 2);
+    FlightsParameter flights(each.kept.get());
+    EXPECT_EQ(ZopCallReceiveU(each.connection, u"Z_PUT", nullptr, nullptr, flights, &key), ZOP_OK);
+  }
+  for (Client& each : clients) {
+    ZopCloseU(each.connection);
+    each.server.join();
+  }
+  EXPECT_EQ(numbers_in(board.get()), (Numbers{1, 2, 2}));
+}
+
 // The helper calls too, and is called back in its turn, before it changes its caller's table. That
 // is the call's until the reply.
 TEST_F(CallsBack, WithinOneAnotherReturnTheCallersTables) {
