@@ -367,6 +367,9 @@ TEST_F(SharedConnection, WhoClosesAllSparesTheCallsOfOtherThreads) {
 
 // By alarm(), say: as a time limit, or when the program is to stop.
 TEST_F(SharedConnection, ASignalsHandlerEndsOrLeavesTheWaitOfItsThread) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "a handler runs later here, as if the thread had called it";
+#endif
   static sigjmp_buf behind_call;
   static bool jumps;
   std::counting_semaphore served(0), ends(0);
