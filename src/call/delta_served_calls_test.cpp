@@ -22,6 +22,17 @@ class CallsBack : public ConversationTest {
   }
   using Numbers = std::vector<i32>;
 
+  // A server's function that keeps what it receives.
+  static Function keep_in(OwnedTable& kept, Numbers* received = nullptr) {
+    return [&kept, received](ZOP_HANDLE server) {
+      FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+      EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+      if (flights.table() != kept.get()) kept.reset(flights.table());
+      if (received) *received = numbers_in(kept.get());
+      return ZopSendDataU(server, nullptr, flights);
+    };
+  }
+
   // The client's call; what it is called back for is served by one new thread after the other.
   ZOP_RC call_with_helpers(ZOP_TABLE* tables, const std::function<ZOP_RC()>& serve_back) {
     const ZOP_RC rc = call(u"Z_F", nullptr, nullptr, tables);
@@ -168,13 +179,7 @@ TEST_F(CallsBack, AndAnswersLeaveTheTablesThatTheyDoNotNameToTheProgram) {
 TEST_F(CallsBack, AndAnswersBringTheServersChangesThoughNothingWasReadBefore) {
   OwnedTable kept;
   Numbers received;
-  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
-    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
-    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
-    if (flights.table() != kept.get()) kept.reset(flights.table());
-    received = numbers_in(kept.get());
-    return ZopSendDataU(server, nullptr, flights);
-  };
+  functions[u"Z_KEEP"] = keep_in(kept, &received);
   const Function ways[] = {
       [](ZOP_HANDLE server) { return ZopSendDataU(server, nullptr, nullptr); },
       [](ZOP_HANDLE server) { return ZopRaiseU(server, u"FULL"); },
@@ -220,12 +225,7 @@ TEST_F(CallsBack, AndAnswersBringTheServersChangesThoughNothingWasReadBefore) {
 // What a program sends may lie in a table that the unread values change.
 TEST_F(CallsBack, AndAnswersBringLinesAsTheProgramSeesThem) {
   OwnedTable kept;
-  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
-    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
-    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
-    if (flights.table() != kept.get()) kept.reset(flights.table());
-    return ZopSendDataU(server, nullptr, flights);
-  };
+  functions[u"Z_KEEP"] = keep_in(kept);
   const auto row_in = [](ITAB_H table) {
     void* const line = const_cast<void*>(ItGetLineU(table, 1));
     return std::array<ZOP_PARAMETER, 2>{
@@ -299,12 +299,7 @@ TEST_F(CallsBack, AndAnswersBringLinesAsTheProgramSeesThem) {
 TEST_F(CallsBack, ButACallThatIsRefusedChangesNothing) {
   static bool refuses = false;
   OwnedTable kept;
-  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
-    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
-    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
-    kept.reset(flights.table());
-    return ZopSendDataU(server, nullptr, flights);
-  };
+  functions[u"Z_KEEP"] = keep_in(kept);
   serve = [this](ZOP_HANDLE server) {
     ZopInstallExternalLogonHandlerU(server, [](ZOP_HANDLE judged, auto*, VEM_UC*) -> i32 {
       return refuses && ZopRaiseU(judged, u"NO") == ZOP_OK;
@@ -529,13 +524,7 @@ TEST_F(CallsBack, WithinOneAnotherReturnTheCallersTables) {
 TEST_F(CallsBack, AndAnswersBringChangesOfAKeptTableBesideAnotherOfItsName) {
   OwnedTable kept;
   Numbers received;
-  functions[u"Z_KEEP"] = [&](ZOP_HANDLE server) {
-    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
-    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
-    if (flights.table() != kept.get()) kept.reset(flights.table());
-    received = numbers_in(kept.get());
-    return ZopSendDataU(server, nullptr, flights);
-  };
+  functions[u"Z_KEEP"] = keep_in(kept, &received);
   functions[u"Z_F"] = [&](ZOP_HANDLE server) {
     FlightsParameter flights(nullptr, ZOP_ITMODE_BYVALUE);
     EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
