@@ -266,8 +266,8 @@ ZOP_API zop_com::HRESULT ZopCreateItabObjU(const zop_com::GUID& class_id, zop_co
 /* Starts the library and accepts a server connection over a channel. From then on the whole process
  * counts as a front end, and any function of the library may throw a const VEM_UC*: the text of an
  * exception of a channel, or the key of a runtime error, which no longer ends the process: that of
- * a table that could not grow, for example, which may be empty then. The text is good until the next
- * one of the thread. This replaces the program's error hook (settings.h).
+ * a table that could not grow, for example, which may be empty then. The text is good until the
+ * next one of the thread. This replaces the program's error hook (settings.h).
  * ZopListenU and ZopWaitForRequestU fail on such a connection.
  * Takes       an object that has the interface IVEMzopChannel.
  * Answers     the connection, or 0 with the reason in the thread's last error.

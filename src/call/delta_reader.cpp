@@ -154,9 +154,6 @@ GetCode zop_play_back_changes(ZOP_HANDLE handle, ZopRecvDesc& descriptor) {
   if (!descriptor.drops_values() || !may_wait) {
     return play_back_all(handle, descriptor.changes, descriptor.changed_lines);
   }
-  for (const ArrivedChange& arrived : descriptor.changes) {
-    if (DeltaObject* object = registry->find(arrived.change.id)) object->changes_wait = true;
-  }
   registry->unread = std::move(descriptor.changes);
   registry->unread_lines = std::move(descriptor.changed_lines);
   return ZOPGET_OK;
@@ -168,12 +165,10 @@ GetCode zop_play_back_unread(ZOP_HANDLE handle) {
   const std::vector<ArrivedChange> changes = std::exchange(registry->unread, {});
   const std::vector<u8> lines = std::exchange(registry->unread_lines, {});
   delta_set_enabled(handle, true);
-  GetCode code;
-  {
+  const GetCode code = [&] {
     const platform::LockGuard guard(deltas::lock);
-    code = play_back_all(handle, changes, lines);
-    for (auto& [id, object] : registry->objects) object.changes_wait = false;
-  }
+    return play_back_all(handle, changes, lines);
+  }();
   delta_set_enabled(handle, false);
   return code;
 }

@@ -61,10 +61,9 @@ struct DeltaObject {
   bool confirmation_requested;
   bool withdrawn;
   bool playback_running;
-  bool changes_wait;  // in DeltaRegistry::unread
-  bool changed;       // or about to be, in a way that the partner has not been told
-  u64 since;          // entries of the log before this one belong to an earlier life of the id
-  bool is_brought;    // by a call: the table goes with the connection, whichever thread uses that
+  bool changed;     // or about to be, in a way that the partner has not been told
+  u64 since;        // entries of the log before this one belong to an earlier life of the id
+  bool is_brought;  // by a call: the table goes with the connection, whichever thread uses that
 
   u64 named_in;         // the last message of this side that had the table as a parameter
   u64 brought_in;       // the last served call that had the table as a parameter

@@ -7,6 +7,7 @@
 // placeholder.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <vector>
 
@@ -54,6 +55,9 @@ struct DeltaRegistry {
   // until its own values have been written, as these may be lines of the same tables.
   std::vector<ArrivedChange> unread;
   std::vector<u8> unread_lines;
+  bool has_unread(u32 id) const {
+    return std::ranges::any_of(unread, [id](auto& arrived) { return arrived.change.id == id; });
+  }
 
   // The changes of the calling thread are the partner's.
   bool is_receiving() const { return connection.delta.receiving_thread == platform::thread_mark(); }

@@ -107,7 +107,7 @@ void delta_check_answer(ZOP_HANDLE handle, const TABH* table, TextView name) {
   if (const Registration known = head ? find_in_chain(*head, handle) : Registration{}) {
     const DeltaObject& object = *known.object;
     if (object.brought_in == registry.served_call && object.brought_as == called) return;
-    if (!object.changes_wait) give_up(known);
+    if (!registry.has_unread(known.id)) give_up(known);
   }
   for (auto& [id, object] : registry.objects) {
     const bool may_take_the_lines = object.brought_in == registry.served_call &&

@@ -41,13 +41,20 @@ bool Turn::admits(TurnFor purpose) {
   return purpose == TurnFor::kWork && !wait_.serves;
 }
 
-// Gives the turn back until it is worth while to try again. A claim may lapse without a word.
-void Turn::await_change() UNCHECKED_LOCKING {
+// Have the turn while this thread pauses.
+template <class Pause>
+void Turn::let_others(Pause pause) UNCHECKED_LOCKING {
+  const Awaited awaited(awaited_);
+  lock_leave(&work_);
+  pause();
+  lock_enter(&work_);
+}
+
+// Until it is worth while to try again. A claim may lapse without a word.
+void Turn::await_change() {
   const u32 seen = changes_;
   const bool has_ender = has_other_ender();
-  lock_leave(&work_);
-  has_ender ? platform::sleep_us(kLongestPauseUs / 5) : changes_.wait(seen);
-  lock_enter(&work_);
+  let_others([&] { has_ender ? platform::sleep_us(kLongestPauseUs / 5) : changes_.wait(seen); });
 }
 
 void Turn::note_change() {
@@ -62,15 +69,13 @@ void Turn::take(TurnFor purpose) UNCHECKED_LOCKING {
 }
 
 void Turn::change_to(TurnFor purpose) {
-  const Awaited awaited(awaited_);
   if (purpose == TurnFor::kEnding) return begin_ending();
   while (!admits(purpose)) await_change();
 }
 
 // Looks again and again, as it must tell a partner that takes nothing from one that is slow, and
 // may wait in vain for a thread that has left its wait by longjmp, or that is stopped.
-void Turn::begin_ending() UNCHECKED_LOCKING {
-  const Awaited awaited(awaited_);
+void Turn::begin_ending() {
   void* const me = thread_mark();
   if (is_broken_off_ && ender_ == me) return;  // from the code that breaks the wait off
   Silence silence;
@@ -94,9 +99,7 @@ void Turn::begin_ending() UNCHECKED_LOCKING {
     } else if (silent_ms >= kPatienceMs) {
       given_up_at_ = changes_;
     }
-    lock_leave(&work_);
-    platform::sleep_us(pause_us);
-    lock_enter(&work_);
+    let_others([=] { platform::sleep_us(pause_us); });
   }
 }
 
@@ -119,13 +122,10 @@ void Turn::break_off() {
 }
 
 // The program's code may wait for the thread that it breaks off.
-void Turn::break_off_others() UNCHECKED_LOCKING {
+void Turn::break_off_others() {
   if (wait_.kind == nullptr || !wait_.kind->runs_program()) return break_off();
   is_broken_off_ = true;
-  const Wait wait = wait_;
-  lock_leave(&work_);
-  wait.kind->break_off(wait.argument);
-  lock_enter(&work_);
+  let_others([wait = wait_] { wait.kind->break_off(wait.argument); });
 }
 
 // The wait is noted first, or a signal that strikes in between would find another thread's.

@@ -116,7 +116,8 @@ class Turn {
  private:
   bool admits(TurnFor purpose);
   bool has_other_ender() const;
-  void claim();
+  template <class Pause>
+  void let_others(Pause pause);
   void begin_ending();
   void await_change();
   void note_change();

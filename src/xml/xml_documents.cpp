@@ -7,6 +7,7 @@
 #include "call/received_parameter_lookup.h"
 #include "core/connection_errors.h"
 #include "core/container_ids.h"
+#include "core/container_reader.h"
 #include "core/thread_block.h"
 #include "xml/xml_streams.h"
 
@@ -157,6 +158,16 @@ ZOP_RC store(XMLBuffer* document, ZopRecvDesc& descriptor, bool by_name) {
                  : append(XMLBufferText(document), place, descriptor);
 }
 
+// All up to the container that ends it, whatever they are.
+GetCode skip_document(const ReceivedContainer& container) {
+  GetCode code = Skip(*container.connection, container.id, container.length);
+  for (ContainerHead head; code == ZOPGET_OK; code = Skip(container.handle, &head)) {
+    code = GetHead(container.handle, &head);
+    if (code != ZOPGET_OK || head.id() == container.id) break;
+  }
+  return code;
+}
+
 }  // namespace
 
 void zop_install_xml() {
@@ -165,8 +176,7 @@ void zop_install_xml() {
   };
   zop_receive_handlers.xml = [](ReceivedContainer& container) {
     if (container.descriptor && container.descriptor->drops_values()) {
-      container.skip = true;
-      return ZOPGET_OK;
+      return skip_document(container);
     }
     const ZOP_RC rc =
         xzop_import(container.handle, container.descriptor, container.id, container.length);

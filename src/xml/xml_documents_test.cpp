@@ -5,6 +5,7 @@
 
 #include "api/test_serving.h"
 #include "call/line_allowance.h"
+#include "call/receive_reply.h"
 #include "call/received_parameter_lookup.h"
 #include "call/test_conversation.h"
 #include "call/test_written_messages.h"
@@ -155,14 +156,18 @@ TEST_F(XmlOnTheWire, AnAreaIsCompressedWholeOrNotAtAll) {
 
 TEST_F(XmlOnTheWire, PiecesOfEveryKindMakeOneDocument) {
   const std::string text = document_of(200'000);
+  const Bytes document = stream(packed(compressed(text.substr(0, 30000))) + container(kIdXmlMark) +
+                                plain(text.substr(30000, 70000)) + container(kIdXmlLastPart) +
+                                packed("") + plain("") + packed(compressed(text.substr(100'000))));
   const Place place(u"r");
-  ASSERT_EQ(receive(stream(packed(compressed(text.substr(0, 30000))) + container(kIdXmlMark) +
-                           plain(text.substr(30000, 70000)) + container(kIdXmlLastPart) +
-                           packed("") + plain("") + packed(compressed(text.substr(100'000)))),
-                    place),
-            ZOP_OK);
+  ASSERT_EQ(receive(document, place), ZOP_OK);
   EXPECT_TRUE(place.text() == text);
   EXPECT_EQ(place.entries[0].leng, text.size() + 8);
+
+  ScriptedTransport partner;  // whose call nobody reads
+  partner.serve(document + container(kIdEnd), 1000);
+  EXPECT_EQ(zop_extended_receive(partner.open(), nullptr, nullptr, nullptr, nullptr, nullptr),
+            RCV_OK);
 }
 
 TEST_F(XmlOnTheWire, TheRootElementTellsTheParameter) {
@@ -476,7 +481,10 @@ TEST_F(XmlInMemory, AFunctionThatReadsNothingMayRefuseWhatIsNoDocument) {
   const OwnedTable own(ItCreateU(u"T", 4, 0, 0));
   ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"T", ZOPTYPE_BYTE, 4, own.get()), ZOP_TABLE_END};
   EXPECT_EQ(call(u"Z_KEEP", nullptr, nullptr, tables), ZOP_OK);
-  EXPECT_EQ(call(u"Z_NO", Place(u"ORDER", 11, "no document").entries), ZOP_EXCEPTION);
+  for (const std::string& text : {std::string("no document"), document_of(300'000, "ORDER")}) {
+    EXPECT_EQ(call(u"Z_NO", Place(u"ORDER", static_cast<u32>(text.size()), text).entries),
+              ZOP_EXCEPTION);
+  }
   hang_up();
 }
 
