@@ -131,8 +131,8 @@ u32 ox_regtable(DELTA_HEAD* head, ZOP_HANDLE handle, const DELTA_INFO* info, boo
   // An earlier call that awaits its reply goes on with the partner's present copy.
   const u32 sent_in = known ? known.object->sent_in : 0;
   const bool is_free = sent_in == 0 || sent_in == connection->calls.awaited;
-  if (known && known.registry->has_unread(known.id))
-    return 0;  // the partner has other lines by now
+  // The partner has other lines by now.
+  if (known && known.registry->has_unread(known.id)) return 0;
   if (known && known.object->is_shared() && is_free && !known.object->aside) {
     if (is_new) *is_new = false;
     known.object->named_in = known.registry->messages + 1;

@@ -41,7 +41,7 @@ bool Turn::admits(TurnFor purpose) {
   return purpose == TurnFor::kWork && !wait_.serves;
 }
 
-// Have the turn while this thread pauses.
+// Others may have the turn while this thread pauses.
 template <class Pause>
 void Turn::let_others(Pause pause) UNCHECKED_LOCKING {
   const Awaited awaited(awaited_);
