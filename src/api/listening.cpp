@@ -7,6 +7,7 @@
 #include "core/connection_buffer.h"
 #include "core/connection_lifecycle.h"
 #include "core/thread_block.h"
+#include "core/transport_wait.h"
 #include "gateway/driver_services.h"
 #include "platform/clocks.h"
 #include "zop/client.h"

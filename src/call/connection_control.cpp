@@ -15,6 +15,7 @@
 #include "core/last_error.h"
 #include "core/thread_block.h"
 #include "core/transport_drivers.h"
+#include "core/transport_wait.h"
 #include "platform/notices.h"
 #include "zop/client.h"
 #include "zop/server.h"
@@ -30,11 +31,8 @@ ZOP_RC code_of_cancel(IoCode code) {
 
 // ZOP_CALL has told the program of a call back, which it gives up instead of serving that.
 bool leaves_call_back(const ZopCntl& connection) {
-  const Dialogue now = zop_dialogue(connection);
-  const bool is_serving = now == Dialogue::kHasNewCall || now == Dialogue::kIsCalledBack ||
-                          now == Dialogue::kHasInnerCall || now == Dialogue::kServes;
   const OpenCalls& calls = connection.calls;
-  return is_serving && calls.awaited != 0 &&
+  return zop_must_answer(connection) && calls.awaited != 0 &&
          (connection.incoming.put_back || calls.owed > calls.served);
 }
 
@@ -89,7 +87,7 @@ void ZopCloseU(ZOP_HANDLE connection) {
   zop_share_patience(connection == 0);
   try {
     if (connection == 0) {
-      zop_for_each_idle([](const ZopCntl& each) { zop_leave_last_call(each.handle); });
+      zop_free_all([](ZOP_HANDLE each) { zop_leave_last_call(each); }, kModule, __LINE__);
     }
     zop_leave_last_call(connection);
   } catch (...) {  // of a program's channel

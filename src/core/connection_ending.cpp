@@ -47,6 +47,8 @@ void abort_connection(ZOP_HANDLE handle, const VEM_UC* reason) {
 }  // namespace
 
 void zop_tell_partner(ZOP_HANDLE handle, TextView reason) {
+  ZopCntl* const connection = zop_get_cntl(handle);
+  if (connection != nullptr && connection->turn.is_in_transport()) return;
   ox_zopput_set_errhook(nullptr);  // which might abort in its turn
   if (put_text(handle, kIdErrorName, u"ZOP_EXTERNAL_ABORT") != ZOPIO_OK) return;
   if (put_text(handle, kIdMessageText, reason) != ZOPIO_OK) return;

@@ -21,6 +21,7 @@
 #include "core/statistics_trace.h"
 #include "core/trace_files.h"
 #include "core/transport_drivers.h"
+#include "platform/clocks.h"
 #include "text/formatted_text.h"
 
 namespace {
@@ -254,12 +255,6 @@ void close_one(ZOP_HANDLE handle, Caller caller) {
   if (ref.get() && connection->free_behind_handler) free_connection(*connection, caller);
 }
 
-// Whether a signal's handler asks, which has struck amid a wait of its thread, and no caller would
-// lose an answer if that ended.
-bool waits_here_for_nobody(const ZopCntl& connection) {
-  return connection.turn.is_awaiting_input_here() && connection.calls.owed == 0;
-}
-
 // After a longjmp out of them.
 void forget_left_waits(ZopThreadGlobals& thread) {
   thread.transport_waits = 0;
@@ -283,10 +278,18 @@ bool has_call(const ZopCntl& connection) {
 // That has not ended.
 bool is_another(ThrId thread) { return thread != ThrGetCurrentId() && ThrGetOsId(thread) != 0; }
 
+// That this thread may be at work on too, if a signal has struck there.
+bool owes_answer(const ZopCntl& connection) {
+  const OpenCalls& calls = connection.calls;
+  const bool is_served = calls.functions != 0 || connection.turn.is_awaiting_input();
+  return (calls.owed != 0 && is_served) || connection.turn.is_answering_in_wait();
+}
+
 // Whether nobody misses a connection whose turn this thread has. Another thread may be in the
 // program's code for it or amid a call, has yet to hand it out, or to ask why it has ended.
 bool is_idle(const ZopCntl& connection) {
   const OpenCalls& calls = connection.calls;
+  if (owes_answer(connection)) return false;
   // Who has begun a call may have left the rest to others.
   if (has_call(connection) && is_another(connection.owner)) return false;
   if (has_call(connection) || calls.functions != 0 || calls.receiving || calls.composing) {
@@ -295,6 +298,19 @@ bool is_idle(const ZopCntl& connection) {
   const bool is_used = connection.state.opening || connection.state.closed ||
                        connection.handler_thread != nullptr || connection.type == kTypePlayback;
   return !is_used || !is_another(connection.owner);
+}
+
+// Visits what this thread may end, with its turn. The mark comes first: a thread that begins to
+// wait for a caller sees it, or is seen.
+template <class Visit>
+void mark_and_visit(Visit visit) {
+  const ThrId thread = ThrGetCurrentId();
+  zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
+    if (connection_table::owner_check && connection.owner != thread) return;
+    connection.state.unwanted = true;
+    const CurrentConnection current(handle, TurnFor::kIfSpare);
+    if (connection.turn.is_mine() && connection.in_use && is_idle(connection)) visit(connection);
+  });
 }
 
 // Whatever fails here, the connection is ended next.
@@ -395,20 +411,18 @@ ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value) {
   return handle;
 }
 
-void zop_for_each_idle(const std::function<void(ZopCntl&)>& end) {
-  const ThrId thread = ThrGetCurrentId();
-  zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
-    if (connection_table::owner_check && connection.owner != thread) return;
-    const CurrentConnection current(handle, TurnFor::kIfIdle);
-    // Or a signal has struck amid this thread's own wait, which ends unless that is for a caller.
-    const HeldTurn turn(handle, !current.is_refused() || waits_here_for_nobody(connection)
-                                    ? TurnFor::kEnding
-                                    : TurnFor::kNothing);
-    if (!connection.turn.is_mine() || !is_idle(connection)) {
-      connection.state.unwanted = true;
-    } else if (connection.in_use && zop_may_use(connection, thread)) {
-      end(connection);
-    }
+void zop_free_all(void (*leave)(ZOP_HANDLE), const VEM_UC* module, u32 line) {
+  bool awaits_caller = false;
+  mark_and_visit([&](const ZopCntl& connection) {
+    const Turn& turn = connection.turn;
+    awaits_caller |= turn.is_awaiting_input() && !turn.is_awaiting_input_here();
+  });
+  if (awaits_caller) platform::sleep_us(kLastCallerMs * 1000);
+  mark_and_visit([&](ZopCntl& connection) {
+    const ConnectionRef ref = ConnectionRef::of(connection);
+    connection.turn.change_to(TurnFor::kEnding);
+    if (zop_owner_check(ref.handle) && leave != nullptr) leave(ref.handle);
+    if (ref.get() != nullptr) free_connection(connection, {module, line});
   });
 }
 
@@ -455,7 +469,7 @@ i32 zop_close_nonzero(ZOP_HANDLE handle) {
 void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   if (!zop_handle_table_ready()) return;
   if (handle == 0) {
-    zop_for_each_idle([&](ZopCntl& connection) { free_connection(connection, {module, line}); });
+    zop_free_all(nullptr, module, line);
   } else {
     const HeldTurn turn(handle, TurnFor::kEnding);
     if (ZopCntl* connection = zop_get_usable_cntl(handle)) {

@@ -4,8 +4,6 @@
 // closes and gives the handle back. Module and line are the caller's, for the trace.
 #pragma once
 
-#include <functional>
-
 #include "core/control_block.h"
 
 // A client connection, or 0. The driver may write into the two records; options may be null. Names
@@ -33,15 +31,17 @@ void zop_close_left_transport(ZopCntl& connection);
 void ox_zopclose(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 i32 zop_close_nonzero(ZOP_HANDLE handle);  // 0
 
-// For handle 0: visits the connections of all threads, or with ZOP_OWNER_CHECK the own ones. Those
-// on which another thread is in a function, a handler, a callback or a wait are marked as unwanted.
-void zop_for_each_idle(const std::function<void(ZopCntl&)>& end);
+// Also closes the calling thread's trace files. Handle 0: as zop_free_all.
+void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
+
+// Frees the connections of all threads, or with ZOP_OWNER_CHECK the own ones; before each, leave
+// may tell its partner something. Those on which another thread is at work or waits are only marked
+// as unwanted, but for servers that wait for their next caller. The same goes for one whose call is
+// being served, whoever does that.
+void zop_free_all(void (*leave)(ZOP_HANDLE), const VEM_UC* module, u32 line);
 // Who begins to work on an unwanted one ends it, but for another thread's wait, and for a call that
 // is served on it. Null when that has freed it.
 ZopCntl* zop_close_unwanted(ZopCntl& connection);
-
-// Also closes the calling thread's trace files. Handle 0: as zop_for_each_idle.
-void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 
 // Sends what has been written, tells the driver, closes and frees; handle 0 closes and frees all.
 // ZOPIO_ABORTED, or ZOPIO_ERROR_NOHANDLE.

@@ -124,8 +124,8 @@ bool has_attachment(const AttachedContext& attached) {
 }  // namespace
 
 void HeldTurn::wait(ZopCntl& connection, TurnFor purpose) {
-  if (owner_check && connection.owner != ThrGetCurrentId()) return;
-  is_refused_ = purpose == TurnFor::kIfIdle;
+  if (is_strangers(connection)) return;
+  is_refused_ = purpose == TurnFor::kIfIdle || purpose == TurnFor::kIfSpare;
   if (is_refused_) return;
   connection.turn.take(purpose);
   connection_ = &connection;

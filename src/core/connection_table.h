@@ -83,7 +83,7 @@ class HeldTurn {
   HeldTurn(const HeldTurn&) = delete;
   HeldTurn& operator=(const HeldTurn&) = delete;
 
-  // With TurnFor::kIfIdle: another thread is at work on it, or somebody waits.
+  // With TurnFor::kIfIdle or kIfSpare: another thread is at work on it, or waits there.
   bool is_refused() const { return is_refused_; }
   // Not if this thread has had the turn before.
   bool is_taken_here() const { return connection_ != nullptr; }
@@ -92,6 +92,8 @@ class HeldTurn {
   void take(ZopCntl& connection, TurnFor purpose) {
     if (connection.turn.is_mine()) {
       if (purpose == TurnFor::kEnding) connection.turn.change_to(purpose);
+    } else if (purpose == TurnFor::kEnding && is_strangers(connection)) {
+      return;  // or its owner's wait would be broken off
     } else if (connection.turn.take_at_once(purpose)) [[likely]] {
       connection_ = &connection;
     } else {
@@ -99,6 +101,9 @@ class HeldTurn {
     }
   }
   void wait(ZopCntl& connection, TurnFor purpose);
+  static bool is_strangers(const ZopCntl& connection) {
+    return connection_table::owner_check && connection.owner != ThrGetCurrentId();
+  }
 
   ZopCntl* connection_ = nullptr;  // whose block is no other's as long as the turn is held
   bool is_refused_ = false;

@@ -1,6 +1,5 @@
 #include "core/dialogue.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <iterator>
 
@@ -10,8 +9,6 @@
 #include "core/thread_block.h"
 
 namespace {
-
-constexpr i32 kLeastPatienceMs = 100;
 
 constexpr const VEM_UC* kAllowed = nullptr;
 constexpr VEM_UC kOutstanding[] = u"The reply to an earlier call must be received first";
@@ -58,12 +55,6 @@ void check_turn([[maybe_unused]] const ZopCntl& connection) {
 #endif
 }
 
-bool is_partners_innermost(const ZopCntl& connection) {
-  const OpenCalls& calls = connection.calls;
-  return connection.role == kRoleServer ? calls.owed > calls.awaited
-                                        : calls.owed != 0 && calls.owed == calls.awaited;
-}
-
 bool is_unheeded(const ZopCntl& connection) {
   return connection.incoming.put_back && connection.calls.owed > connection.calls.served;
 }
@@ -86,12 +77,18 @@ IoCode look_ahead(ZopCntl& connection, Dialogue now, Use use, const VEM_UC** rea
 
 }  // namespace
 
+bool zop_serves(const ZopCntl& connection) {
+  const OpenCalls& calls = connection.calls;
+  return connection.role == kRoleServer ? calls.owed > calls.awaited
+                                        : calls.owed != 0 && calls.owed == calls.awaited;
+}
+
 Dialogue zop_dialogue(const ZopCntl& connection) {
   const OpenCalls& calls = connection.calls;
   if (zop_has_ended(connection)) return Dialogue::kEnded;
   if (calls.receiving) return Dialogue::kReceives;
   if (calls.composing) return Dialogue::kComposes;
-  if (is_partners_innermost(connection)) {
+  if (zop_serves(connection)) {
     if (connection.incoming.silent) return Dialogue::kServesSilent;
     if (calls.judging) return Dialogue::kJudges;
     if (!connection.incoming.unread) return Dialogue::kServes;
@@ -121,6 +118,10 @@ ZOP_RC zop_allow(ZopCntl& connection, Use use) {
   return ZOP_FAILURE;
 }
 
+bool zop_must_answer(const ZopCntl& connection) {
+  return reason_against(Use::kTakeCall, zop_dialogue(connection)) == kUnanswered;
+}
+
 bool zop_awaits_input(const ZopCntl& connection) {
   if (zop_has_ended(connection)) {  // which a server hears, and a client in a call
     return connection.role == kRoleServer || connection.calls.awaited != 0;
@@ -130,42 +131,7 @@ bool zop_awaits_input(const ZopCntl& connection) {
 
 bool zop_owes_answer(const ZopCntl& connection) {
   return connection.role == kRoleServer && connection.calls.functions == 0 &&
-         !connection.state.closed && !zop_has_name(connection) && is_partners_innermost(connection);
-}
-
-TransportWait::TransportWait(Direction direction, const WaitKind* kind, i32 argument) {
-  ZopThreadGlobals* const thread = thread_block::current;
-  ZopCntl* const connection = thread != nullptr ? thread->current.get() : nullptr;
-  if (connection == nullptr || !connection->turn.is_mine()) return;
-  Turn& turn = connection->turn;
-  if (turn.is_for_ending()) {
-    patience_ms_ = thread->patience_ms != 0 ? thread->patience_ms : kPatienceMs;
-  }
-  if (turn.is_awaiting_input() && !turn.is_awaiting_input_here()) return;  // one at a time
-  const bool serves = is_partners_innermost(*connection);
-  OpenCalls& calls = connection->calls;
-  if (direction == kReads && !serves) calls.answer_leaves = false;
-  const bool answers = serves ? connection->state.writing : calls.answer_leaves;
-  connection_ = connection;
-  ++thread->transport_waits;
-  outer_ = turn.begin_wait({kind, argument, serves, answers});
-}
-
-TransportWait::~TransportWait() {
-  ZopThreadGlobals* const thread = thread_block::current;
-  if (connection_ != nullptr) {
-    connection_->turn.end_wait(outer_);
-    --thread->transport_waits;
-  }
-  if (!is_patient() && thread->patience_ms != 0) {
-    thread->patience_ms = std::max(patience_ms_ - silence_.ms(), kLeastPatienceMs);
-  }
-}
-
-void zop_share_patience(bool shared) {
-  if (ZopThreadGlobals* const thread = zop_get_globals()) {
-    thread->patience_ms = shared ? kPatienceMs : 0;
-  }
+         !connection.state.closed && !zop_has_name(connection) && zop_serves(connection);
 }
 
 void zop_note_call(ZopCntl& connection) {

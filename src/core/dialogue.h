@@ -44,6 +44,12 @@ constexpr u32 kUses = 5;
 // and freed: ZOP_CLOSED or ZOP_FAILURE.
 ZOP_RC zop_allow(ZopCntl& connection, Use use);
 
+// Whether the innermost call is the partner's.
+bool zop_serves(const ZopCntl& connection);
+
+// Whether the program must answer that, or give it up, before it can take another.
+bool zop_must_answer(const ZopCntl& connection);
+
 // Whether something may arrive: a reply or a call. If not, to read would lose a call or wait for a
 // partner that has nothing to say.
 bool zop_awaits_input(const ZopCntl& connection);
@@ -86,36 +92,6 @@ class AmidMessage {
   bool before_ = false;
   ThrId thread_before_ = {};
 };
-
-// While it lives, the thread waits in the transport of its current connection, on which others have
-// their turns as turn.h says. One without a kind is short, and no operation of the transport.
-class TransportWait {
- public:
-  enum Direction : bool { kReads, kWrites };
-
-  explicit TransportWait(Direction direction, const WaitKind* kind = nullptr, i32 argument = 0);
-  ~TransportWait();
-  TransportWait(const TransportWait&) = delete;
-  TransportWait& operator=(const TransportWait&) = delete;
-
-  // This thread ends the connection, and looks each kSliceMs whether it has lost patience.
-  static constexpr i32 kSliceMs = 50;
-  bool is_patient() const { return patience_ms_ < 0; }
-  bool has_lost_patience(i64 mark) {
-    if (connection_ != nullptr) connection_->turn.renew_claim();
-    return silence_.ms_at(mark) >= patience_ms_;
-  }
-
- private:
-  ZopCntl* connection_ = nullptr;
-  Wait outer_;
-  i32 patience_ms_ = -1;
-  Silence silence_;
-};
-
-// Whether this thread ends many connections from now on: their silent partners share its patience,
-// of which a little is left for each.
-void zop_share_patience(bool shared);
 
 // ---- What has happened --------------------------------------------------------------------------
 void zop_note_call(ZopCntl& connection);         // its name has been read

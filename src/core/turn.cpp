@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/clocks.h"
+#include "platform/programs.h"
 #include "platform/threads.h"
 
 using platform::lock_enter;
@@ -14,8 +15,9 @@ namespace {
 
 constexpr i64 kLongestPauseUs = 5000;
 constexpr i64 kClaimNs = 2'000'000'000;
-// For an answer that leaves through code of the program, which tells nobody how far it is.
-constexpr i32 kBlindPatienceMs = 30'000;
+// With a partner who goes on, but never comes to an end; and with an answer that leaves through
+// code of the program, which tells nobody how far it is.
+constexpr i32 kLongPatienceMs = 30'000;
 
 struct Awaited {
   explicit Awaited(std::atomic<u32>& count) : count_(count) { ++count_; }
@@ -35,10 +37,17 @@ bool Turn::admits(TurnFor purpose) {
   void* const me = thread_mark();
   if (purpose == TurnFor::kLook) return true;
   if (waiter_ == me) forget_left_wait();
-  if (purpose == TurnFor::kIfIdle) return waiter_ == nullptr && !has_other_ender();
   if (has_other_ender()) return false;
-  if (waiter_ == nullptr || waiter_ == me) return true;
+  if (waiter_ == nullptr) return true;
+  if (purpose == TurnFor::kIfIdle) return false;
+  if (waiter_ == me) return true;
+  if (purpose == TurnFor::kIfSpare) return wait_.is_for_caller && !is_of_parent();
   return purpose == TurnFor::kWork && !wait_.serves;
+}
+
+// In the child of a fork: the wait is another thread's of its parent, whom it must not disturb.
+bool Turn::is_of_parent() const {
+  return wait_.process != platform::process_mark() && waiter_ != thread_mark();
 }
 
 // Others may have the turn while this thread pauses.
@@ -78,20 +87,22 @@ void Turn::change_to(TurnFor purpose) {
 void Turn::begin_ending() {
   void* const me = thread_mark();
   if (is_broken_off_ && ender_ == me) return;  // from the code that breaks the wait off
+  const bool ends_already = ender_ == me;
   Silence silence;
   u32 last_broken_off = 0;
   for (i64 pause_us = 20;; pause_us = std::min(2 * pause_us, kLongestPauseUs)) {
     while (has_other_ender()) await_change();
     ender_ = me;
-    renew_claim();
-    if (waiter_ == nullptr || waiter_ == me || given_up_at_ == changes_) return;
+    claimed_at_ = platform::monotonic_ns();
+    if (!ends_already) ends_since_ = claimed_at_;
+    if (waiter_ == nullptr || waiter_ == me || given_up_at_ == changes_ || is_of_parent()) return;
 
     const WaitKind* const kind = wait_.kind;
     const bool is_blind = kind == nullptr || kind->runs_program();
     const i64 unsent = is_blind ? 0 : kind->count_unsent(wait_.argument);
     const i32 silent_ms = silence.ms_at(i64{changes_} << 32 | unsent);
     if (wait_.answers && !is_broken_off_) {
-      if (silent_ms >= (is_blind ? kBlindPatienceMs : kPatienceMs)) is_broken_off_ = true;
+      if (silent_ms >= (is_blind ? kLongPatienceMs : kPatienceMs)) is_broken_off_ = true;
     } else if (last_broken_off != changes_) {
       last_broken_off = changes_;
       break_off_others();
@@ -101,6 +112,13 @@ void Turn::begin_ending() {
     }
     let_others([=] { platform::sleep_us(pause_us); });
   }
+}
+
+bool Turn::may_go_on_ending() {
+  if (!is_for_ending()) return true;
+  claimed_at_ = platform::monotonic_ns();
+  const i32 most_ms = awaited_ != 0 ? kPatienceMs : kLongPatienceMs;
+  return claimed_at_ - ends_since_ < i64{most_ms} * 1'000'000;
 }
 
 void Turn::stop_ending() UNCHECKED_LOCKING {
@@ -131,6 +149,7 @@ void Turn::break_off_others() {
 // The wait is noted first, or a signal that strikes in between would find another thread's.
 Wait Turn::begin_wait(Wait wait) UNCHECKED_LOCKING {
   wait.thread = thread_mark();
+  wait.process = platform::process_mark();
   wait.frame = __builtin_frame_address(0);
   const Wait outer = std::exchange(wait_, wait);
   waiter_ = wait.thread;
@@ -159,7 +178,9 @@ bool Turn::forget_left_wait() {
 }
 
 bool Turn::is_in_transport() {
-  if (waiter_ == nullptr || wait_.kind == nullptr || forget_left_wait()) return false;
+  if (waiter_ == nullptr) return false;
+  if (is_of_parent()) return true;
+  if (wait_.kind == nullptr || forget_left_wait()) return false;
   if (waiter_ == thread_mark()) break_off();
   return true;
 }

@@ -3,8 +3,8 @@
 // from its first look at the block until its function of the interface returns. What is nested in
 // that keeps the turn. Others have theirs meanwhile
 //   - while code of the program runs: a function, a handler or a callback (OthersTurn);
-//   - while the thread waits in the transport (TransportWait in dialogue.h). Whom it admits then,
-//     TurnFor says. What its own thread does there, in a signal's handler or a channel, is
+//   - while the thread waits in the transport (transport_wait.h). Whom it admits then, TurnFor
+//     says. What its own thread does there, in a signal's handler or a channel, is
 //     admitted.
 // So whoever ends a connection, or asks about it, waits for the leisure of no program or partner.
 //
@@ -23,11 +23,14 @@ enum class TurnFor : u8 {
   kInput,    // may read: waits for the end of any wait
   kEnding,   // breaks any wait off, and with it maybe the connection. It has the next turn
   kIfIdle,   // never waits: gets the turn only if nobody has it or waits in the transport
+  kIfSpare,  // the same, but also amid a wait of this thread's, or of a server for its next caller
 };
 
 // How long a partner may be silent when somebody wants to end the connection: an end that waits for
 // that returns within three seconds.
 constexpr i32 kPatienceMs = 2800;
+// How long a caller may still come when somebody has closed all connections.
+constexpr i32 kLastCallerMs = 100;
 
 // How long nothing has moved. It begins anew with each new mark of what has.
 class Silence {
@@ -55,9 +58,11 @@ struct WaitKind {
 struct Wait {
   const WaitKind* kind;  // null: a short one outside the transport
   i32 argument;
-  bool serves;        // reads or answers a partner's call
-  bool answers;       // an answer is leaving, and may go on as long as the partner takes it
-  void* thread;       // the rest is filled in by begin_wait
+  bool serves;         // reads or answers a partner's call
+  bool answers;        // an answer is leaving, and may go on as long as the partner takes it
+  bool is_for_caller;  // of a server between its calls
+  void* thread;        // the rest is filled in by begin_wait
+  u32 process;
   const void* frame;  // of the function that waits
 };
 
@@ -80,7 +85,7 @@ class Turn {
     }
     return true;
   }
-  void take(TurnFor purpose);  // not kIfIdle
+  void take(TurnFor purpose);  // not kIfIdle, not kIfSpare
   void give_back() UNCHECKED_LOCKING {
     if (is_for_ending()) [[unlikely]]
       return stop_ending();
@@ -89,7 +94,8 @@ class Turn {
 
   void change_to(TurnFor purpose);  // for who has it. Others may have theirs before he has it again
   bool is_for_ending() const { return ender_ == platform::thread_mark(); }
-  void renew_claim() { claimed_at_ = platform::monotonic_ns(); }  // while it waits for an end
+  // For who ends it, while he waits for the partner. False: he has done so long enough.
+  bool may_go_on_ending();
   // Behind a wait: lets whoever has broken it off end the connection. Whether there was somebody.
   bool let_end();
 
@@ -102,6 +108,7 @@ class Turn {
   bool is_awaiting_input() const { return waiter_ != nullptr; }
   bool is_awaiting_input_here() const { return waiter_ == platform::thread_mark(); }
   bool is_serving_in_wait() const { return wait_.serves; }
+  bool is_answering_in_wait() const { return wait_.answers; }
   // Whether the transport is still in use below: by a thread that has not left it in time, or by
   // this one, amid whose wait a signal has struck. That wait is broken off then.
   bool is_in_transport();
@@ -115,6 +122,7 @@ class Turn {
 
  private:
   bool admits(TurnFor purpose);
+  bool is_of_parent() const;
   bool has_other_ender() const;
   template <class Pause>
   void let_others(Pause pause);
@@ -131,6 +139,7 @@ class Turn {
   std::atomic<void*> waiter_ = nullptr;
   std::atomic<void*> ender_ = nullptr;
   std::atomic<i64> claimed_at_ = 0;  // by ender_, who may have left by longjmp since
+  i64 ends_since_ = 0;               // ender_, with the turn
   std::atomic<u32> awaited_ = 0;     // the turn itself, by so many threads
   std::atomic<u32> changes_ = 1;     // of the two threads, for those who wait for one
   bool is_broken_off_ = false;       // the last wait, by ender_, who has not had his turn yet

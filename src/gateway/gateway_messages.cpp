@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "core/dialogue.h"
+#include "core/transport_wait.h"
 #include "gateway/conversation_steps.h"
 #include "gateway/cpic_setup.h"
 #include "gateway/gateway_value_names.h"
@@ -64,26 +64,26 @@ i32 read_from(NiHandle hdl, u8* buffer, i32 room, i32 timeout, i32* length) {
   if (timeout == 0) return NiRead(hdl, buffer, room, timeout, length);
   TransportWait waiting(TransportWait::kReads, &kGatewayWait, hdl);
   if (waiting.is_patient()) return NiRead(hdl, buffer, room, timeout, length);
-  for (;;) {
+  while (!waiting.has_lost_patience(*length)) {
     i32 more = 0;
     const i32 code = NiRead(hdl, buffer + *length, room - *length, TransportWait::kSliceMs, &more);
     *length += more;
     if (code != NIETIMEOUT) return code;
-    if (waiting.has_lost_patience(*length)) return lose_patience(hdl);
   }
+  return lose_patience(hdl);
 }
 
 i32 write_to(NiHandle hdl, const u8* message, i32 length) {
   TransportWait waiting(TransportWait::kWrites, &kGatewayWait, hdl);
   if (waiting.is_patient()) return NiWrite(hdl, message, length, -1, nullptr);
-  for (;;) {
+  while (!waiting.has_lost_patience(i64{length} << 32 | NiUnsent(hdl))) {
     i32 written = 0;
     const i32 code = NiWrite(hdl, message, length, TransportWait::kSliceMs, &written);
     message += written;
     length -= written;
     if (code != NIETIMEOUT) return code;
-    if (waiting.has_lost_patience(i64{length} << 32 | NiUnsent(hdl))) return lose_patience(hdl);
   }
+  return lose_patience(hdl);
 }
 
 bool is_gateway_ping(const u8* message, i32 length, i32 header_length) {

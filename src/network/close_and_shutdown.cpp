@@ -57,8 +57,7 @@ i32 leave_record(NiHdlRec* rec, u32 state) {
 
 void wake_waiting_calls(const NiHdlRec* rec) {
   const platform::LockGuard guard(network::handles_lock);
-  if (rec->sock.socket == -1 || network::is_shared(rec)) return;
-  platform::socket_shutdown(rec->sock.socket, SI_SHUT_BOTH);
+  if (rec->sock.socket != -1) platform::socket_shutdown(rec->sock.socket, SI_SHUT_BOTH);
 }
 
 }  // namespace
@@ -97,7 +96,7 @@ i32 NiICloseHandle(NiHdlRec** handle) {
   }
   const bool is_alone = rec->calls++ == 0;
   rec->calls |= kClosed;
-  if (!is_alone) wake_waiting_calls(rec);
+  if (!is_alone && !network::is_shared(rec)) wake_waiting_calls(rec);
   const i32 rc = leave_record(rec, state);
   if (rc == 0) *handle = nullptr;
   return rc;

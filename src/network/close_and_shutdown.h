@@ -27,8 +27,8 @@ namespace network {
 // Whether another process may have the handle's socket, too: after a fork or a hand-over.
 bool is_shared(const NiHdlRec* rec);
 
-// Breaks off what other threads do on the handle, which stays open. Not so where another process
-// has the connection, too.
+// Breaks off what other threads do on the handle, which stays open. The connection ends, also for
+// other processes that have it.
 void break_off_calls(NiHandle hdl);
 // A thread has left its call on the handle by longjmp, and no other one works there: closing the
 // handle no longer waits for that call.

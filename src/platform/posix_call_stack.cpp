@@ -1,6 +1,7 @@
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <link.h>
+#include <signal.h>
 #include <unwind.h>
 
 #include <cstdlib>
@@ -125,6 +126,9 @@ std::string function_in(const link_map& file, u64 address) {
 }  // namespace
 
 bool has_left_frame(const void* frame) {
+  // A handler on a stack of its own, from which there may be no way back to what it has struck.
+  stack_t stack;
+  if (sigaltstack(nullptr, &stack) == 0 && (stack.ss_flags & SS_ONSTACK) != 0) return false;
   FrameSearch search = {reinterpret_cast<u64>(frame)};
   _Unwind_Backtrace(look_at_frame, &search);
   return search.is_passed && !search.meets_signal;

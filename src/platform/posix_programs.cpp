@@ -74,13 +74,17 @@ class Detached {
 };
 
 constinit std::atomic<u32> forks = 1;
+constinit std::atomic<u32> ancestors = 0;
 thread_local constinit bool starting_program = false;
 
 __attribute__((constructor)) void count_forks() {
   const auto count = [] {
     if (!starting_program) ++forks;
   };
-  pthread_atfork(count, nullptr, nullptr);  // unloading takes it back
+  const auto count_ancestor = [] {
+    if (!starting_program) ++ancestors;
+  };
+  pthread_atfork(count, nullptr, count_ancestor);  // unloading takes it back
 }
 
 // Around a fork whose child only starts a program. No handler of this one runs in the child.
@@ -187,6 +191,7 @@ bool receive_number(int link, int* number) {
 }  // namespace
 
 u32 fork_count() { return forks; }
+u32 process_mark() { return ancestors; }
 
 i32 start_program(std::span<const std::string> arguments, std::span<const std::string> variables) {
   return spawn({arguments, variables}, kNoOutput);

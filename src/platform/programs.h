@@ -13,6 +13,8 @@ namespace platform {
 // Grows with each fork, on both sides of it: what was open before is another process's, too. The
 // forks behind a program's start do not count.
 u32 fork_count();
+// Another in the child of such a fork.
+u32 process_mark();
 
 // A program whose standard output this process reads. When that has ended, its writes fail.
 class PipedProgram {
