@@ -1,4 +1,7 @@
 // Threads that share a connection: what server.h and client.h promise them.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <barrier>
 #include <csetjmp>
 #include <csignal>
@@ -330,6 +333,168 @@ TEST_F(SharedConnection, WhoClosesAllSparesTheAnswersOfOtherThreads) {
     EXPECT_NE(loop.await_end().rc, ZOP_OK);
   }
 }
+
+// Whatever thread asks for it: also the waiting one itself, from a signal's handler.
+TEST_F(SharedConnection, WhoClosesAllEndsServersThatWaitForACaller) {
+  static std::atomic<bool> has_closed;
+  std::signal(SIGUSR1, [](int) {
+    ZopCloseU(0);
+    has_closed = true;
+  });
+  for (const bool is_handler : {false, true}) {
+    SCOPED_TRACE(is_handler);
+    remote::Site site;
+    EndOfSession session;
+    std::vector<ZOP_HANDLE> servers;
+    std::vector<remote::Server*> loops;
+    std::atomic<pthread_t> waiting = {};
+    for (int i = 0; i < (is_handler ? 1 : 3); ++i) {
+      const ZOP_HANDLE server = servers.emplace_back(remote::accept(site.registration()));
+      if (!is_handler) session.attach(server);
+      loops.push_back(&site.add_server([&, server] {
+        waiting = pthread_self();
+        return remote::serve(server);
+      }));
+    }
+    for (const ZOP_HANDLE server : servers) {
+      while (!zop_get_cntl(server)->turn.is_awaiting_input()) std::this_thread::yield();
+    }
+    if (is_handler) {
+      has_closed = false;
+      pthread_kill(waiting, SIGUSR1);
+      while (!has_closed) std::this_thread::sleep_for(1ms);
+    } else {
+      ZopCloseU(0);
+      EXPECT_EQ(session.closed, 3);
+    }
+    for (remote::Server* const loop : loops) EXPECT_NE(loop->await_end().rc, ZOP_OK);
+  }
+}
+
+TEST_F(SharedConnection, WhoClosesAllLetsInTheCallThatIsOnItsWay) {
+  stand_in::GatewayOptions options;
+  std::binary_semaphore is_on_its_way(0);
+  options.observe = [&](stand_in::ByteView message) {
+    if (message.size() < 10'000) return;
+    is_on_its_way.release();
+    std::this_thread::sleep_for(30ms);
+  };
+  remote::Site site(std::move(options));
+  remote::Server& server = site.register_server();
+  std::jthread caller([&] {
+    const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+    remote::Lines lines = remote::random_lines(120);
+    EXPECT_EQ(remote::mirror(client, &lines), ZOP_OK) << last_error().message;
+    ZopCloseU(client);
+  });
+  is_on_its_way.acquire();
+  ZopCloseU(0);
+  EXPECT_NE(server.await_end().rc, ZOP_OK);
+}
+
+// Its work is done, and its caller would hear of a failure.
+TEST_F(SharedConnection, AFunctionThatClosesAllCanStillAnswer) {
+  for (const bool answers : {true, false}) {
+    function = [=](ZOP_HANDLE connection) {
+      EXPECT_EQ(ZopGetDataU(connection, nullptr, nullptr), ZOP_OK);
+      ZopCloseU(0);
+      return answers ? ZopSendDataU(connection, nullptr, nullptr) : ZOP_RC{ZOP_OK};
+    };
+    remote::Site site;
+    remote::Server& server = site.register_server();
+    std::jthread caller([&] {  // whose own connection the server's thread leaves to it
+      const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+      VEM_UC* exception;
+      const ZOP_RC rc = ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, nullptr, &exception);
+      EXPECT_EQ(rc, answers ? ZOP_OK : ZOP_SYS_EXCEPTION);
+      EXPECT_EQ(last_error().says("has returned without an answer"), !answers);
+      ZopCloseU(client);
+    });
+    EXPECT_NE(server.await_end().rc, ZOP_OK);
+  }
+}
+
+TEST_F(SharedConnection, WithAnOwnerCheckNobodyElseEndsAWait) {
+  remote::Site site;
+  connection_table::owner_check = true;
+  std::atomic<ZOP_HANDLE> server = 0;
+  site.add_server([&] { return remote::serve(server = remote::accept(site.registration()), 1); });
+  while (server == 0 || !zop_get_cntl(server)->turn.is_awaiting_input()) std::this_thread::yield();
+  ZopCloseU(server);
+  ZopAbortU(server, u"why");
+  ZopCloseU(0);
+  const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+  EXPECT_EQ(remote::add(client, 1, 2), (remote::Sum{ZOP_OK, 3}));
+  ZopCloseU(client);
+}
+
+// What is left of his call would take him half a minute.
+TEST_F(SharedConnection, ASlowCallerDoesNotHoldUpHisEndWhileOthersWaitForIt) {
+  stand_in::GatewayOptions options;
+  std::atomic<bool> is_slow = true;
+  options.observe = [&](stand_in::ByteView message) {
+    if (is_slow && message.size() > 10'000) std::this_thread::sleep_for(200ms);
+  };
+  std::binary_semaphore runs(0);
+  function = [&](ZOP_HANDLE connection) {
+    runs.release();
+    const auto start = std::chrono::steady_clock::now();
+    ZopAbortU(connection, u"why");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
+    return ZOP_RC{ZOP_FAILURE};
+  };
+  remote::Site site(std::move(options));
+  const ZOP_HANDLE server = remote::accept(site.registration());
+  site.add_server([=] { return remote::serve(server); });
+  std::jthread caller([&] {
+    const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+    ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
+    remote::append(table, remote::random_lines(50'000));
+    ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
+                          ZOP_TABLE_END};
+    VEM_UC* exception;
+    EXPECT_NE(ZopCallReceiveU(client, u"Z_TEST", nullptr, nullptr, tables, &exception), ZOP_OK);
+    ItDeleteU(table);
+    ZopCloseU(client);
+  });
+  runs.acquire();
+  ZopCloseU(server);
+  is_slow = false;
+}
+
+// The sanitizers lose their own threads in a fork.
+#if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__)
+TEST_F(SharedConnection, AForkLeavesAWaitToTheParentWhoCanStillEndIt) {
+  constexpr void (*kActsOfChild[])(ZOP_HANDLE) = {
+      [](ZOP_HANDLE) {}, ZopCloseU, [](ZOP_HANDLE) { ZopCloseU(0); },
+      [](ZOP_HANDLE server) { ZopAbortU(server, u"why"); }};
+  for (const auto act : kActsOfChild) {
+    remote::Site site;
+    const ZOP_HANDLE server = remote::accept(site.registration());
+    remote::Server& loop = site.add_server([=] { return remote::serve(server); });
+    const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
+    EXPECT_EQ(remote::add(client, 1, 2), (remote::Sum{ZOP_OK, 3}));
+    while (!zop_get_cntl(server)->turn.is_awaiting_input()) std::this_thread::yield();
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(2);
+      act(server);
+      _exit(0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    const ZOP_HANDLE next_client = site.open(Partner::kRegistered, "PCS=2");
+    EXPECT_EQ(remote::add(next_client, 3, 4), (remote::Sum{ZOP_OK, 7}));
+    const auto start = std::chrono::steady_clock::now();
+    ZopCloseU(server);
+    EXPECT_NE(loop.await_end().rc, ZOP_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+    ZopCloseU(client);
+    ZopCloseU(next_client);
+  }
+}
+#endif
 
 // Each side may be in the program between two steps of a call.
 TEST_F(SharedConnection, WhoClosesAllSparesTheCallsOfOtherThreads) {

@@ -1,5 +1,6 @@
 #include "core/connection_ending.h"
 
+#include <latch>
 #include <thread>
 
 #include "core/container_writer.h"
@@ -68,6 +69,25 @@ TEST_F(ConnectionEnding, AnAbortEndsAConnectionThatCannotBeWrittenTo) {
       EXPECT_EQ(partner.count("close"), 1u);
     }
   }
+}
+
+// Its thread stands still behind a read, as in a debugger.
+TEST_F(ConnectionEnding, AnAbortSparesTheBufferThatAThreadStillReadsInto) {
+  constexpr WaitKind kRead = {[](i32) {}, [](i32) { return i64{0}; }, [](i32) {}};
+  const ZOP_HANDLE handle = transport.open();
+  std::latch reads(1), goes_on(1);
+  std::jthread reader([&] {
+    const HeldTurn turn(handle);
+    const Wait outer = block_of(handle).turn.begin_wait({&kRead});
+    reads.count_down();
+    goes_on.wait();
+    block_of(handle).turn.end_wait(outer);
+  });
+  reads.wait();
+  zopAbort_ex(handle, u"why", u"test", 1);
+  EXPECT_NE(block_of(handle).io.start, nullptr);
+  EXPECT_EQ(transport.calls, std::vector<std::string>{"open"});
+  goes_on.count_down();
 }
 
 TEST_F(ConnectionEnding, AnAbortMarksAPlaybackAsFailed) {

@@ -25,14 +25,15 @@ TransportWait::TransportWait(Direction direction, const WaitKind* kind, i32 argu
   wait.serves = zop_serves(*connection);
   if (direction == kReads && !wait.serves) calls.answer_leaves = false;
   wait.answers = wait.serves ? connection->state.writing : calls.answer_leaves;
-  wait.is_for_caller = direction == kReads && !connection->io.within_message &&
+  wait.is_for_caller = !wait.answers && !connection->io.within_message &&
                        zop_dialogue(*connection) == Dialogue::kAwaitsCall;
   is_limited_ = ends && !calls.answer_leaves;
   connection_ = connection;
   ++thread->transport_waits;
   outer_ = turn.begin_wait(wait);
-  // Asked now: who closes all either has marked the connection, or sees this wait.
-  if (wait.is_for_caller && connection->state.unwanted) patience_ms_ = kLastCallerMs;
+  // Asked now: who closes all either has marked the connection, or sees this wait. He pauses, and
+  // then comes back to end it.
+  if (wait.is_for_caller && connection->state.unwanted) patience_ms_ = 2 * kLastCallerMs;
 }
 
 TransportWait::~TransportWait() {
