@@ -15,21 +15,21 @@ extern "C" {
 /* ---- Protected connections ------------------------------------------------------------------ */
 
 /* A GSS-API library, such as that of Kerberos, proves who both sides are and protects what they
- * say. Each side asks for it, and refuses a partner that does not:
+ * say. Each side asks for it, a client in its connect string and a server in its arguments, and
+ * refuses a partner that does not:
  *
  *     client              QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_PARTNERNAME=p:orders@REALM
  *     registered server   -L libgssapi_krb5.so.2 -S p:orders@REALM
  *     started server      QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_MYNAME=p:orders@REALM
  *
- * That is the client's connect string, and the servers' arguments: a registered one takes keywords
- * too, and one that the gateway starts takes them behind the gateway's arguments, or from the
- * environment. Without QAP_MODE=1, or -S, -Q or -L of a registered server, the other keywords are
- * ignored. A started server then also serves clients IN THE CLEAR.
+ * A server that the gateway starts takes the keywords behind the gateway's arguments, or from the
+ * environment. Without QAP_MODE=1 it also serves clients IN THE CLEAR. Clients and registered
+ * servers ignore the other keywords without QAP_MODE=1, or -S, -Q or -L of the server.
  *
  * An entry of vemlogon.ini (VEMLOGON_ID=) asks for protection by an Origin that ends in _QAP, with
  * the partner in QAPName and the quality in QAPChoice. The library comes from the string or
- * $QAP_LIB. The string's keywords may add to that, but not weaken it, unless it has a QAP_MODE= of
- * its own: 0 then switches the protection off, and with 1 its partner and quality count.
+ * $QAP_LIB. The string's other keywords may add to that, but not weaken it. But its QAP_MODE= comes
+ * first: 0 switches the protection off, and with 1 the string's partner and quality count.
  *
  * Destinations (DEST=, -D) are protected if their section of vemzop.ini says so. Who also asks for
  * protection beside the destination may add names and a library that the section leaves open, and a
@@ -49,6 +49,7 @@ extern "C" {
  * that only signs. 9 stands for the most that this side allows, 7 for the least: a client then only
  * signs, unless the server asks for more. With -Q 1 anybody on the way can call in a client's name,
  * whatever that client asks for.
+ *
  * QAP_MYNAME= and -S choose among the own credentials; a server needs -S if its process is a client
  * too. A process loads one library, the first that works. A program that has loaded Kerberos before
  * this library must end its threads' protected calls before main returns. Names are ASCII: a given

@@ -140,9 +140,9 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   qap_data_protection_use     what it uses (3)
  *
  * Texts
- *   ZOP_REPL_CHAR               replaces what a code page lacks, hexadecimal (23, which is #), but not
+ *   ZOP_REPL_CHAR               replaces what a code page lacks, hexadecimal (23, which is #); not
  *                               for partners of one byte a character
- *   ZOP_IGNORE_CONV_ERROR       0: what a code page lacks makes the call fail, but not with ICCE=1 (1)
+ *   ZOP_IGNORE_CONV_ERROR       0: what a code page lacks makes the call fail; not with ICCE=1 (1)
  *   PATH_TO_CODEPAGE            the folder of the channels' code pages (com.h), with its slash
  *   NLS_F1_FILTER_OFF           1: slightly modified code pages count as their originals (0)
  *   zcsa_installed_languages    the keys of the languages to set up (all)

@@ -56,9 +56,9 @@ enum {
  * BYTE, WIDE_2 or WSTRING is cut to its place, with ZOP_OK; a WSTRING that fills it has no
  * terminator.
  * Both sides must declare the same, since NOBODY COMPARES THE TYPES: another type of the same
- * length, or a structure's fields in another order, bring wrong values, with ZOP_OK. Only CHAR,
- * WIDE_2 and WSTRING understand each other. A NUM, BCD or date at the end of a structure that is
- * longer on one side may arrive as zeros. */
+ * length, or a structure's fields in another order, bring wrong values, with ZOP_OK. So may a NUM,
+ * BCD or date at the end of a structure that is longer on one side. Of the texts, only CHAR, WIDE_2
+ * and WSTRING understand each other. */
 enum {
   ZOPTYPE_CHAR = 0,  /* VEM_UC[n], padded with blanks, no terminator */
   ZOPTYPE_DATE = 1,  /* VEM_UC[8]: YYYYMMDD */
