@@ -79,10 +79,10 @@ extern "C" {
  * it says of the group is kept for as many seconds and logons as it allows, and a host's address
  * for a day, or until a connect to it fails.
  *
- * If the server that it chooses is down, the open fails. The next open gets another one where the
- * group takes turns; where it takes the best, it may be the same one dozens of times. The server's
- * port must have four digits. Its gateway has the port 100 above that, mostly 33NN; a protected
- * open goes to 48NN, where NN are the server's last two digits.
+ * If the chosen server is down, the open fails. The next open gets another one where the group
+ * takes turns; where it takes the best, that may be the same one dozens of times. The server's port
+ * must have four digits. Its gateway has the port 100 above that, mostly 33NN; a protected open
+ * goes to 48NN, where NN are the server's last two digits.
  *
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE and MSSERV are
  * ignored, and PCS, ICCE and CFIT hold only where the ini file has none. Protection is asked for in

@@ -28,8 +28,9 @@ extern "C" {
  *
  * An entry of vemlogon.ini (VEMLOGON_ID=) asks for protection by an Origin that ends in _QAP, with
  * the partner in QAPName and the quality in QAPChoice. The library comes from the string or
- * $QAP_LIB. The string's other keywords may add to that, but not weaken it. But its QAP_MODE= comes
- * first: 0 switches the protection off, and with 1 the string's partner and quality count.
+ * $QAP_LIB. The string's other keywords may add to that, but not weaken it. Its QAP_MODE= counts
+ * before the entry: 0 SWITCHES THE PROTECTION OFF, and 1 puts the string's partner and quality in
+ * place of the entry's.
  *
  * Destinations (DEST=, -D) are protected if their section of vemzop.ini says so. Who also asks for
  * protection beside the destination may add names and a library that the section leaves open, and a

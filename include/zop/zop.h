@@ -52,8 +52,8 @@
  * Close all connections first: an unloading does not.
  *
  * Signals. A signal's handler must call nothing of the library, since the signal may have struck
- * amid that or malloc. Let it set a flag (server.h), at which a loop that accepts again looks too:
- * else it registers anew.
+ * amid that or malloc. Let it set a flag (server.h). A loop that accepts again looks at the flag
+ * too, or it registers anew.
  *
  * Fork. When a process with one thread forks, both sides may go on using their tables. Connections
  * stay the parent's: closed by the child, they end for both. So the child closes its own by their
