@@ -19,6 +19,7 @@ static ZOP_RC list_flights(ZOP_HANDLE connection) {
   const ZOP_RC rc = ZopGetDataU(connection, importing, tables);
   if (rc != ZOP_OK) return rc;
   if (tables[0].ithandle == NULL) return ZopRaiseU(connection, u"NO_TABLE");
+  ItFreeU(tables[0].ithandle); /* a client that uses its table again sends the old lines */
 
   for (const struct Flight* flight = flights; flight < flights + FLIGHT_COUNT; ++flight) {
     if (memcmp(flight->from, from, sizeof from) == 0) {

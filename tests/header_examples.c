@@ -2,6 +2,7 @@
  * that they leave to the program. With an argument it serves the others. */
 #include <signal.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 #include <zop/zop.h>
 
@@ -51,13 +52,20 @@ static int call(void) {
   return rc == ZOP_OK && sum == 5;
 }
 
+/* The script does that, with the whole program. */
+static ZOP_HANDLE open_again(ZOP_HANDLE connection) {
+  tell_last_error();
+  ZopCloseU(connection);
+  exit(1);
+}
+
 static int book_once(void) {
-  const ZOP_HANDLE connection = ZopOpenExU(u"TYPE=E DEST=ADDER", NULL); /* of the ini file */
+  ZOP_HANDLE connection = ZopOpenExU(u"TYPE=E DEST=ADDER", NULL); /* of the ini file */
   const ZOP_PARAMETER importing[] = {ZOP_PARAM_END};
   ZOP_TABLE tables[] = {ZOP_TABLE_END};
 #include "transactions.h.1"
   ZopCloseU(connection);
-  return rc == ZOP_OK;
+  return 1;
 }
 
 /* ---- Values ---- */

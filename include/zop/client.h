@@ -55,6 +55,9 @@ extern "C" {
  *     TYPE=E GWHOST=host GWSERV=3300 PCS=2 TPHOST=host TPNAME=/path  one that the gateway starts
  *     DEST=NAME CLIENT=001 USER=...                                  a section of vemzop.ini
  *
+ * ASHOST, MSHOST and GWHOST also take a route through routers, with or without their ports and
+ * passwords: /H/router/S/3299/W/password/H/host.
+ *
  * PCS=2 says that the partner has two bytes a character, as all programs of this library have.
  * Without it the first call is made in a code page of one byte. What that lacks ARRIVES AS '#', and
  * the answer is ZOP_OK; only ZOP_IGNORE_CONV_ERROR=0 in the environment makes such a call fail.
@@ -73,9 +76,13 @@ extern "C" {
  * A group is PUBLIC unless named. Its message server listens at the port MSSERV=, or else at the
  * service of /etc/services that has the system's name (vemmsTST). It has ten seconds for each
  * answer, and in all a minute and a second for each server that it lists, or eleven minutes. What
- * it says of the group is kept for as many seconds and logons as it allows. The chosen server's
- * port must have four digits. Its gateway has the port 100 above that, mostly 33NN; a protected
- * open goes to 48NN, where NN are the server's last two digits.
+ * it says of the group is kept for as many seconds and logons as it allows, and a host's address
+ * for a day, or until a connect to it fails.
+ *
+ * If the chosen server is down, the open fails. The next open gets another one where the group
+ * takes turns; where it takes the best, that may be the same one dozens of times. The server's port
+ * must have four digits. Its gateway has the port 100 above that, mostly 33NN; a protected open
+ * goes to 48NN, where NN are the server's last two digits.
  *
  * QAP_MODE=1 protects the connection (security.h). Beside DEST, the string's TRACE and MSSERV are
  * ignored, and PCS, ICCE and CFIT hold only where the ini file has none. Protection is asked for in
@@ -91,7 +98,7 @@ extern "C" {
  *             NEWPASS=         change the password; the new one cannot begin with a blank
  *             TOUPPER=0        user and both passwords keep their case; else they become upper case
  *             LANG=            only the first two letters count: the language's ISO code
- *             COMM_CP=         the code page of a partner with one byte a character
+ *             COMM_CP=         the code page of a partner with one byte a character (see below)
  *             ICCE=1 CFIT=2b   characters without a counterpart become this one (hexadecimal);
  *                              without CFIT, always #
  *             MYVEMSSO2= X509CERT= EXTIDDATA= EXTIDTYPE=      other ways to log on
@@ -134,7 +141,7 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  *
  * TYPE is R for a registered program; E for one that the gateway starts (TPHOST and TPNAME in place
  * of PROGID); A for an application server (ASHOST, SYSNR); B for a logon group (MSHOST, Y5NAME,
- * GROUP).
+ * GROUP; there is no MSSERV, but a Y5NAME of four digits is the port).
  *
  * vemlogon.ini is $VEMLOGON_INI_FILE, or else lies in the working directory, in $ZOP_LOGON_INI_PATH
  * or in /etc/zop. It has a section for each field, and a line in it for each entry. This is what
@@ -155,11 +162,23 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  * nobody then finds half of it, or none. Name vemlogon.ini by $VEMLOGON_INI_FILE: while one of its
  * other places lacks it, an entry of the same name in the next place counts. */
 
+/* Partners with one byte a character. COMM_CP= in the connect string says which code page they
+ * have; LANG= does not, and no section of vemzop.ini can:
+ *
+ *     1100 Western, without the euro sign   1804 Hebrew           8400 Chinese, simplified
+ *     1160 Western, with it                 8000 Japanese         8300 Chinese, traditional
+ *     1404 Eastern Europe                   8500 Korean           4110 UTF-8
+ *
+ * In structures and tables, a text has as many bytes there as it has units here. A kanji takes two,
+ * and WHAT HAS NO ROOM IS CUT, with ZOP_OK. If the partner's field is longer, describe it by
+ * ZopInstallUnicodeStructureU (c1_length). */
+
 /* Calls a function and waits for its reply. Without a place for the exception, an exception closes
  * the connection.
  * Takes       the values to send, the places of those to receive, tables that the caller has made,
- *             and the place for an exception's key. A parameter that the reply lacks keeps its
- *             content; one that the caller has not listed is dropped.
+ *             and the place for an exception's key. A table takes its lines along: if you use it
+ *             again, empty it first (ItFreeU). A parameter that the reply lacks keeps its content;
+ *             one that the caller has not listed is dropped.
  * Answers     ZOP_OK
  *             ZOP_EXCEPTION          the function has raised the exception *exception
  *             ZOP_CALL               the function calls back: serve that call (server.h), then go
@@ -192,10 +211,11 @@ ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* functio
                                     ZOP_TABLE* tables, VEM_UC** exception, uint32_t milliseconds);
 
 /* Ends a connection, for other threads too: a function that waits there fails at once. But an
- * answer that is being written leaves first, as long as the caller goes on taking it. No partner
- * that has fallen silent holds this up for more than three seconds.
- * 0 ends all. One on which another thread is in a function of the library or of the program, or
- * waits, is left to that thread: a call that it serves is answered, and its next function fails.
+ * answer that is being written leaves first, as long as the caller goes on taking it; one that is
+ * not begun is lost. No silent partner holds this up for more than three seconds, and none that
+ * sends slowly for more than thirty.
+ * 0 ends all, and every wait for a caller. But where a call is being served, or another thread is
+ * in a function or awaits a reply, that comes to its end first, and the next function fails.
  * Takes       any handle; one that is not in use is ignored.
  * Connection  closed, and its handle may be given to a later one. */
 ZOP_API void ZopCloseU(ZOP_HANDLE connection);
@@ -264,9 +284,9 @@ ZOP_API ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection);
  * Answers     ZOP_OK, ZOP_CLOSED or ZOP_INVALID_HANDLE. */
 ZOP_API ZOP_RC ZopIsValidHandleU(ZOP_HANDLE connection, ZOP_ERROR_INFO_EX* error);
 
-/* Switches the conversion of texts between code pages; the next message tells the partner. While it
- * is off, a ZOPTYPE_CHAR value holds the partner's bytes as they came, at both ends. Other types,
- * structures and tables are still converted.
+/* Switches the conversion of received texts; the next message tells the partner. While it is off, a
+ * ZOPTYPE_CHAR value that arrives stays as it came, at both ends. All that is sent is still
+ * converted, and so are other types, structures and tables: for bytes there is ZOPTYPE_BYTE.
  * Takes       ZOP_CONVERSION_OFF, or any other number for on.
  * Answers     ZOP_OK.
  * Connection  from now on its tables travel whole, and no longer as their changes. */

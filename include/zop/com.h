@@ -1,6 +1,6 @@
 /* com.h
- * For C++ programs that are built of components: tables and structures as objects, and connections
- * over a channel of the program. C, and C++ before C++17, see nothing of this header.
+ * For C++ programs that are built of components: tables and structures as objects, and serving over
+ * a channel of the program. C, and C++ before C++17, see nothing of this header.
  *
  *     using namespace zop_com;
  *     IVEMzop* table;
@@ -268,7 +268,8 @@ ZOP_API zop_com::HRESULT ZopCreateItabObjU(const zop_com::GUID& class_id, zop_co
  * exception of a channel, or the key of a runtime error, which no longer ends the process: that of
  * a table that could not grow, for example, which may be empty then. The text is good until the
  * next one of the thread. This replaces the program's error hook (settings.h).
- * ZopListenU and ZopWaitForRequestU fail on such a connection.
+ * ZopListenU and ZopWaitForRequestU fail on such a connection. When the partner goes, the answer is
+ * ZOP_FAILURE, and the only reason is what the channel throws (IVEMZopTrZenuk).
  * Takes       an object that has the interface IVEMzopChannel.
  * Answers     the connection, or 0 with the reason in the thread's last error.
  * Frees       the caller, by ZopCloseU, also after an exception. */

@@ -113,7 +113,9 @@ ZOP_API void ZopReleaseStructInfoU(ZOP_UNICODE_TYPE_ELEMENT* fields, void* reser
  *     ZopInstallUnicodeStructureU(u"FLIGHT", Description_U_FLIGHT, ENTRIES_OF_U_FLIGHT, 0, NULL,
  *                                 &type);
  *
- * The templates that ZOP_DEFINE_TYPE asks for are not part of this library.
+ * The templates that ZOP_DEFINE_TYPE asks for are not part of this library. A field whose type
+ * letter ZopExidToZopTypeU does not know BECOMES CHARACTERS OF A WRONG SIZE, with ZOP_OK: only a
+ * line on standard output tells.
  * Takes       an open stream; or the name of a file, which is replaced, or "-" for standard output.
  * Answers     as ZopGetStructureInfoAsTableU; ZOP_FAILURE also for a layout that contradicts itself
  *             and a file that cannot be opened or written. A header that has failed ends with an

@@ -164,7 +164,7 @@ typedef struct {
 
   /* Lets the partner create an object, and stores its proxy.
    * Takes       NULL for no interface, an id of the partner's choice, no message, or no proxy.
-   * Answers     ZOP_OK; ZOP_FAILURE with the partner's reason; else as ZopCallReceiveU. */
+   * Answers     ZOP_OK; ZOP_FAILURE: only the message says why; else as ZopCallReceiveU. */
   ZOP_RC(*create_instance)
   (ZOP_HANDLE connection, const VEM_UC* class_name, const VEM_UC* interface_id, const uint8_t* id,
    uint32_t object_bytes, uint32_t object_type, VEM_UC* message, void* object);

@@ -15,17 +15,22 @@ extern "C" {
 /* ---- Protected connections ------------------------------------------------------------------ */
 
 /* A GSS-API library, such as that of Kerberos, proves who both sides are and protects what they
- * say. A client asks for it in its connect string, a server on its command line; either refuses a
- * partner that does not:
+ * say. Each side asks for it, a client in its connect string and a server in its arguments, and
+ * refuses a partner that does not:
  *
- *     QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_PARTNERNAME=p:orders@EXAMPLE.COM
- *     -L libgssapi_krb5.so.2 -S p:orders@EXAMPLE.COM
+ *     client              QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_PARTNERNAME=p:orders@REALM
+ *     registered server   -L libgssapi_krb5.so.2 -S p:orders@REALM
+ *     started server      QAP_MODE=1 QAP_LIB=libgssapi_krb5.so.2 QAP_MYNAME=p:orders@REALM
  *
- * A server also takes the keywords as arguments. Without QAP_MODE=1, or -S, -Q or -L of a server,
- * the other keywords are ignored. Only if an entry of vemlogon.ini (VEMLOGON_ID=) asks for
- * protection, they may add to that, but not weaken it. It does so by an Origin that ends in _QAP,
- * with the partner in QAPName and the quality in QAPChoice. The library then comes from the string
- * or $QAP_LIB.
+ * A server that the gateway starts takes the keywords behind the gateway's arguments, or from the
+ * environment. Without QAP_MODE=1 it also serves clients IN THE CLEAR. Clients and registered
+ * servers ignore the other keywords without QAP_MODE=1, or -S, -Q or -L of the server.
+ *
+ * An entry of vemlogon.ini (VEMLOGON_ID=) asks for protection by an Origin that ends in _QAP, with
+ * the partner in QAPName and the quality in QAPChoice. The library comes from the string or
+ * $QAP_LIB. The string's other keywords may add to that, but not weaken it. Its QAP_MODE= counts
+ * before the entry: 0 SWITCHES THE PROTECTION OFF, and 1 puts the string's partner and quality in
+ * place of the entry's.
  *
  * Destinations (DEST=, -D) are protected if their section of vemzop.ini says so. Who also asks for
  * protection beside the destination may add names and a library that the section leaves open, and a
@@ -41,8 +46,11 @@ extern "C" {
  * logon group, the message server names the partner.
  *
  * QAP_QOP= and -Q give the least quality: 1 proves who the two are and no more, 2 also signs the
- * data, 3 encrypts it. Without them data is encrypted, though a server follows a client that only
- * signs. With -Q 1 anybody on the way can call in a client's name, whatever that client asks for.
+ * data, 3 encrypts it. Without them, or with 8, data is encrypted, though a server follows a client
+ * that only signs. 9 stands for the most that this side allows, 7 for the least: a client then only
+ * signs, unless the server asks for more. With -Q 1 anybody on the way can call in a client's name,
+ * whatever that client asks for.
+ *
  * QAP_MYNAME= and -S choose among the own credentials; a server needs -S if its process is a client
  * too. A process loads one library, the first that works. A program that has loaded Kerberos before
  * this library must end its threads' protected calls before main returns. Names are ASCII: a given

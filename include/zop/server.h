@@ -22,8 +22,10 @@
  *
  *     while (!stopped) {
  *       const ZOP_RC rc = ZopWaitForRequestU(connection, 1);
- *       if (rc != ZOP_RETRY && (rc != ZOP_OK || ZopDispatchU(connection) != ZOP_OK)) break;
+ *       if (rc == ZOP_RETRY) continue;  // A server that the gateway has started pauses here.
+ *       if (rc != ZOP_OK || ZopDispatchU(connection) != ZOP_OK) break;
  *     }
+ *     ZopCloseU(connection);  // Or the last answer may be lost.
  *
  * A registered server serves one caller after the other on its one connection. A caller that fails
  * can end that, so a server that is to last accepts again in a loop (examples/flight_server.c).

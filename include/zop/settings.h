@@ -125,7 +125,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  * Protected connections (security.h), where the program and its arguments leave it open
  *   QAP_LIB                     the GSS-API library
  *   qap_gssapi_lib              the same for servers, while QAP_LIB is not set
- *   QAP_QOP                     the protection to use, 1 to 3; a server takes no less (3)
+ *   QAP_QOP                     the protection to use, 1 to 3; a server takes no less (3; a server
+ *                               then takes 2 as well)
  *   QAP_MODE                    1: a started server refuses clients in the clear (0); a registered
  *                               one needs -L
  *   QAP_MYNAME                  the own name, also of clients in the process that give none
@@ -139,8 +140,9 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  *   qap_data_protection_use     what it uses (3)
  *
  * Texts
- *   ZOP_REPL_CHAR               replaces what a code page lacks, hexadecimal (23, which is #)
- *   ZOP_IGNORE_CONV_ERROR       0: what a code page lacks makes the call fail (1)
+ *   ZOP_REPL_CHAR               replaces what a code page lacks, hexadecimal (23, which is #); not
+ *                               for partners of one byte a character
+ *   ZOP_IGNORE_CONV_ERROR       0: what a code page lacks makes the call fail; not with ICCE=1 (1)
  *   PATH_TO_CODEPAGE            the folder of the channels' code pages (com.h), with its slash
  *   NLS_F1_FILTER_OFF           1: slightly modified code pages count as their originals (0)
  *   zcsa_installed_languages    the keys of the languages to set up (all)

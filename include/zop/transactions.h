@@ -1,12 +1,15 @@
 /* transactions.h
  * Calls that are executed exactly once, whatever happens to the connection. Such a call travels as
- * a unit of work under a transaction id, and has no results. The caller does three things:
+ * a unit of work under a transaction id, and has no results. The caller makes an id, and then takes
+ * two steps. Each is repeated until it succeeds, after a pause and on a new connection:
  *
  *     VEM_UC tid[ZOP_TID_UNITS] = {0};
- *     ZopCreateLocalTransIDU(tid);  // and store the id with the data
- *     // Repeat, on a new connection and with the same id, until the answer is ZOP_OK:
- *     ZOP_RC rc = ZopIndirectCallExU(connection, u"Z_BOOK", importing, tables, tid);
- *     if (rc == ZOP_OK) rc = ZopConfirmTransIDU(connection, tid);  // and never send that id again
+ *     ZopCreateLocalTransIDU(tid);  // Store it with the data.
+ *     while (ZopIndirectCallExU(connection, u"Z_BOOK", importing, tables, tid) != ZOP_OK) {
+ *       connection = open_again(connection);
+ *     }
+ *     // Store that the unit has arrived. FROM NOW ON NEVER SEND IT AGAIN, even after a restart:
+ *     while (ZopConfirmTransIDU(connection, tid) != ZOP_OK) connection = open_again(connection);
  *
  * A unit that the server always refuses would be repeated for ever, and each refusal ends the
  * registration of a registered server. So a server that refuses for good accepts the unit, and

@@ -18,7 +18,7 @@
  *     attributes.h      who is at a connection's ends, its code pages, your own data on it
  *   Objects
  *     remote_objects.h  objects that a partner creates and calls, by drivers of your own
- *     com.h             for C++: tables as objects, and calls over a channel of your own
+ *     com.h             for C++: tables as objects, and serving over a channel of your own
  *   The rest
  *     settings.h        traces and other switches of the process, and the environment's variables
  *     services.h        languages, unique ids, statistics, the developer trace
@@ -51,9 +51,15 @@
  * other threads than the main one have used it, it may stay in memory until the process ends.
  * Close all connections first: an unloading does not.
  *
+ * Signals. A signal's handler must call nothing of the library, since the signal may have struck
+ * amid that or malloc. Let it set a flag (server.h). A loop that accepts again looks at the flag
+ * too, or it registers anew.
+ *
  * Fork. When a process with one thread forks, both sides may go on using their tables. Connections
- * stay the parent's: closed by the child, they end for both. The child of a process with several
- * threads must call nothing of the library before it starts another program.
+ * stay the parent's: closed by the child, they end for both. So the child closes its own by their
+ * handles, and not all by ZopCloseU(0). The parent closes its own before it ends: else they stay
+ * open at the gateway as long as the child lives, and callers wait there. The child of a process
+ * with several threads must call nothing of the library before it starts another program.
  */
 #ifndef ZOP_ZOP_H
 #define ZOP_ZOP_H
