@@ -64,7 +64,8 @@ i32 QapPNameFromCred(QAP_HDL* session, QapNameRec* name, gss_cred_usage_t usage,
   u32 seconds = 0;
   const GssStatus status =
       gss().inquire_cred(credentials.get(), owner.out(), &seconds, nullptr, nullptr);
-  if (!status.complete() && status.routine_error() != GSS_S_CREDENTIALS_EXPIRED) {
+  const bool has_expired = status.routine_error() == GSS_S_CREDENTIALS_EXPIRED;
+  if (!status.complete() && !(has_expired && owner.get() != nullptr)) {
     return report(session, __func__, "gss_inquire_cred", status, "inquire", *name, usage,
                   QAP_ERR_TRACE | QAP_ERR_THREAD);
   }
