@@ -124,7 +124,7 @@ i32 fill_system(ZopConnectParams& params, ZOP_OPTIONS& options, ZOP_CONNOPT_VERS
     return system.sysnr < 0 ? zop_refuse_open(error, kWrongSystemNumber) : 0;
   }
   if (!is_given(params.mshost) && zop_resolve_system_name(params.y5name, params.mshost) != 0) {
-    return zop_refuse_open(error, u"%s", zop_get_message());
+    return zop_refuse_open(error, u"%s; MSHOST= is not given", zop_get_message());
   }
   system.use_load_balancing = 1;
   system.lb_system_name = params.y5name;

@@ -48,8 +48,8 @@ TEST_F(ConnectOptions, SayWhatIsMissingBeforeAnythingIsOpened) {
              {kLogon + "LANG=öö", "Language 'öö' not available"},
              {kLogon + "TYPE=2", missing("DEST")},
              {kLogon + "TYPE=2 DEST=D GWHOST=gw", missing("GWSERV")},
-             {kLogon + "Y5NAME=SYS",
-              "Open file '" + (folder.path / "vemmsg.ini").string() + "' failed"},
+             {kLogon + "Y5NAME=SYS", "Open file '" + (folder.path / "vemmsg.ini").string() +
+                                         "' failed; MSHOST= is not given"},
              {"TYPE=E", missing("GWHOST")},
              {"TYPE=E GWHOST=gw", missing("GWSERV")},
              {"TYPE=E GWHOST=gw GWSERV=33", missing("TPNAME")},

@@ -206,8 +206,10 @@ ProtectionWish wish_of(const Section& section) {
 template <class Record>
 bool take_wishes(const Section& section, const ProtectionWish& asked, Record& record) {
   MissingNames missing = {u"QAP library 'QAP_LIB=' not found", nullptr};
-  // Callers rely on: this spelling.
-  if (!kServes<Record>) missing.partner_name = u"QAP Partner Name 'QAP_PATNERNAME=' not found";
+  if (!kServes<Record>) {  // Callers rely on: the first spelling.
+    missing.partner_name =
+        u"QAP Partner Name 'QAP_PATNERNAME=' not found; the keyword is QAP_PARTNERNAME=";
+  }
   const bool names_any = !asked.library.empty() || !asked.partner_name.empty();
   if (names_any && !asked.is_asked_for) {
     missing.hint = u"; what stands beside the destination counts only with QAP_MODE=1";

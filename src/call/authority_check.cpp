@@ -4,7 +4,9 @@
 #include "core/connection_errors.h"
 #include "core/dialogue.h"
 #include "core/freed_handles.h"
+#include "core/last_error.h"
 #include "core/playback_driver.h"
+#include "core/thread_block.h"
 
 namespace {
 
@@ -36,8 +38,10 @@ i32 zop_external_auth_check(ZOP_HANDLE handle, const ZOP_AUTHORITY& call) {
   // next caller in, whom this does not concern.
   if (zop_check_still_open(ref) != ZOPIO_OK || connection->calls_read != judged_call) return 1;
   if (!may_call) {
-    zopAbort_ex(handle, message[0] != 0 ? message : u"External autority check failed", u"oxzopext",
-                __LINE__);
+    const VEM_UC* const reason = message[0] != 0 ? message : u"External autority check failed";
+    zop_clear_last_failure();
+    zop_set_partners_message(reason);  // in which the handler may quote the caller
+    zopAbort_ex(handle, reason, u"oxzopext", __LINE__);
   }
   return may_call ? 0 : 1;
 }

@@ -118,6 +118,7 @@ TEST_F(ClientCalls, EachEndOfAReplyHasItsCode) {
     const ToldError told = ToldError::ask();
     if (expected.code != ZOP_INVALID_PARAMETER) continue;
     EXPECT_EQ(told.message, u"The received parameter N does not fit its place");
+    EXPECT_TRUE(contains(error_file(), "The received parameter N does not fit its place\n"));
   }
 }
 

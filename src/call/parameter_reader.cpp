@@ -12,6 +12,7 @@
 #include "call/type_codes.h"
 #include "call/value_reader.h"
 #include "core/connection_errors.h"
+#include "core/shown_texts.h"
 #include "core/thread_block.h"
 #include "core/trace_files.h"
 #include "core/value_dump.h"
@@ -335,8 +336,8 @@ GetCode zop_read_requested_param(ZOP_HANDLE handle, ZopRecvDesc* descriptor, u32
 }
 
 void note_misfit(const ZopRecvDesc& descriptor) {
-  zop_set_message_quiet(u"The received parameter %.*s does not fit its place",
-                        descriptor.name_length, descriptor.name);
+  const TextView name(descriptor.name, descriptor.name_length);
+  zop_set_message(u"The received parameter %s does not fit its place", zop_shown_line(name).data());
 }
 
 GetCode find_target(ZopCntl& connection, ZopRecvDesc& descriptor, bool is_table,

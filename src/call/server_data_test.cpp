@@ -163,6 +163,18 @@ TEST_F(Serving, TheLogonHandlerSeesEachCallOnceAndMayRefuse) {
   EXPECT_EQ(ZopIsValidHandleU(server, nullptr), ZOP_INVALID_HANDLE);
 }
 
+TEST_F(Serving, BothSidesHearWhyTheLogonHandlerRefuses) {
+  static constexpr TextView kReason = u"Not for EVE\nT:1 at all";
+  connection().logon_handler = [](ZOP_HANDLE, const ZOP_AUTHORITY*, VEM_UC* message) {
+    return static_cast<i32>(kReason.copy(message, 256));
+  };
+  partner.serve(call_of(u"Z_SECRET"));
+  EXPECT_EQ(ZopGetNameU(server, name), ZOP_FAILURE);
+  EXPECT_EQ(sent(kIdMessageText), std::vector<Bytes>{bytes_of(kReason)});
+  EXPECT_EQ(ToldError::ask().message, kReason);
+  EXPECT_TRUE(contains(error_file(), "======> Not for EVE␊T:1 at all\n"));
+}
+
 TEST_F(Serving, TheReplyDeletesTheLibrarysTablesButNotThoseToKeep) {
   tables[1].itmode = ZOP_ITMODE_KEEPALIVE;
   take(call_of(u"F", numbers(u"A", 2, 2) + numbers(u"B", 3, 3)));

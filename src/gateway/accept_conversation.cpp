@@ -135,10 +135,15 @@ u32 make_passed_entry(const CpicConv* registration, CpicConv** passed) {
   return CM_OK;
 }
 
-// For want of an entry or of memory, as the caller is told.
-u32 refuse_for_room(CpicConv* registration, const u8* conversation_id) {
+// For a refusal of which the program does not hear.
+void log_refusal() {
   zop_error_printf(0, u"%s refuses a caller: %s\n", cpic::own_name().text,
                    ErrGetFld(ERR_FLD_ERROR));
+}
+
+// For want of an entry or of memory, as the caller is told.
+u32 refuse_for_room(CpicConv* registration, const u8* conversation_id) {
+  log_refusal();
   STISendErrInfo(registration, conversation_id, registration->gw_version, appc::DEALLOCATE,
                  C_MAX_CONV, CM_DEALLOCATED_ABEND);
   STISendToGw(appc::VEM_UNACCPTP, registration->convid, registration);
@@ -159,7 +164,10 @@ u32 take_passed_conversation(CpicConv* registration, const PassingMessage& messa
   conv->conn_idx = get16(message.header + appc::kConnIdx);
   registration->reg_state = REG_RUNNING;
   registration->timeouts = 0;
-  if (const u32 code = agree_on_protection(conv, message)) return refuse_for_security(conv, code);
+  if (const u32 code = agree_on_protection(conv, message)) {
+    if (code == CM_DEALLOCATED_ABEND) log_refusal();
+    return refuse_for_security(conv, code);
+  }
 
   conv->state = kStateAccepted;
   std::memcpy(conversation_id, conv->convid, appc::kIdLength);

@@ -24,7 +24,14 @@ std::string protected_passing() { return with(passing(), 10, "\x20"); }
 
 class AcceptConversation : public ConnectTest {
  protected:
+  AcceptConversation() { platform::set_environment("ZOP_TRACE_DIR", folder.path.c_str()); }
   ~AcceptConversation() override { EXPECT_LE(cpic::conversations_in_use(), 0); }
+
+  std::string error_file() const {
+    std::stringstream text;
+    text << std::ifstream(folder.path / "dev_zop.trc").rdbuf();
+    return text.str();
+  }
 
   u32 accept(const std::string& bytes) {
     peer.send(message(bytes));
@@ -46,6 +53,7 @@ class AcceptConversation : public ConnectTest {
     EXPECT_EQ(bytes.substr(32, 8), four_bytes(appc_rc) + four_bytes(vem_rc));
   }
 
+  const TestFolder folder;
   u32 handle = 0;
   u8 id[8] = {};
 };
@@ -121,8 +129,6 @@ TEST_F(AcceptConversation, AnIdThatIsTakenOrBlankRefusesOnlyThatCaller) {
 }
 
 TEST_F(AcceptConversation, AFullTableRefusesOnlyThatCallerAndSaysSoInTheErrorFile) {
-  const TestFolder folder;
-  platform::set_environment("ZOP_TRACE_DIR", folder.path.c_str());
   VEM_CMMAXCONV(1);
   handle = register_orders();
   EXPECT_EQ(accept(passing()), 17u);
@@ -133,9 +139,7 @@ TEST_F(AcceptConversation, AFullTableRefusesOnlyThatCallerAndSaysSoInTheErrorFil
   EXPECT_EQ(VEM_CMACCPTP(handle, 0, id, nullptr), CM_VEM_TIMEOUT_RETRY);
   EXPECT_EQ(next_request(), appc::VEM_ACCPTP);
   EXPECT_EQ(VEM_CMUNREGTP(handle, nullptr), 0u);
-  std::stringstream errors;
-  errors << std::ifstream(folder.path / "dev_zop.trc").rdbuf();
-  EXPECT_THAT(errors.str(),
+  EXPECT_THAT(error_file(),
               testing::HasSubstr("refuses a caller: max no of 1 conversations exceeded"));
 }
 
@@ -155,9 +159,13 @@ TEST_F(AcceptConversation, NothingGoesOnInTheClearThatOneSideWantsProtected) {
   };
   for (const auto& c : cases) {
     const CpicQapData protection = {.mode = c.own_mode};
+    const std::size_t written = error_file().size();
     handle = register_orders(&protection);
     EXPECT_EQ(accept(c.bytes), c.code);
     EXPECT_EQ(error_field(ERR_FLD_RC), c.error);
+    const bool is_logged =
+        error_file().find("refuses a caller: QAP ", written) != std::string::npos;
+    EXPECT_EQ(is_logged, c.code == 17);  // the program hears of the others
     EXPECT_EQ(next_request(), appc::VEM_ACCPTP);
     expect_refusal(6, 766);
     EXPECT_EQ(next_request(), appc::VEM_UNACCPTP);

@@ -80,7 +80,11 @@ void zop_cpix_connect_error(const Request& request, TextView headline) {
     message.add(u", SYSNR=", text_of(request.info.system_number));
   } else {
     if (request.type() == kStartedProgram) message.add(u", TPHOST=", text_of(request.info.tp_host));
-    message.add(u", TPNAME=", text_of(request.options.host));
+    // As it is: a path would be masked like a route.
+    if (const TextView program = trimmed(request.options.host); !program.empty()) {
+      message.append(u", TPNAME=");
+      message.append(program);
+    }
   }
   message.set(CpicErrInfoText());
 }

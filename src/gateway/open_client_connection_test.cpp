@@ -70,13 +70,13 @@ TEST_F(OpenClientTest, ARefusedHostNameCostsNoConversation) {
 TEST_F(OpenClientTest, TheMessageNamesTheParametersButNoPassword) {
   info.kind = u'E';
   set_padded(info.tp_host, u"/H/r/P/secret/H/far");
-  set_text(options.host, u"orders");
+  set_text(options.host, u"/opt/p/bin/orders");
   ASSERT_EQ(ox_zopopen(u"SHOP", 4, 0, nullptr, 0, kTypeGateway, &info, &options), 0u);
   EXPECT_EQ(last_error().io_error, ZOPIO_ERROR_BUSY);
   EXPECT_TRUE(message().starts_with(
       "Connect from VEM gateway to ZOP server failed\nConnect_PM  DEST=SHOP, GWHOST=127.0.0.1, "
       "GWSERV=" +
-      narrowed(port()) + ", TPHOST=/H/r/P/***/H/far, TPNAME=orders\n"))
+      narrowed(port()) + ", TPHOST=/H/r/P/***/H/far, TPNAME=/opt/p/bin/orders\n"))
       << message();
   EXPECT_TRUE(contains(message(), "tp not found"));
 }

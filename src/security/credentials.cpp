@@ -64,7 +64,11 @@ i32 QapPNameFromCred(QAP_HDL* session, QapNameRec* name, gss_cred_usage_t usage,
   u32 seconds = 0;
   const GssStatus status =
       gss().inquire_cred(credentials.get(), owner.out(), &seconds, nullptr, nullptr);
-  if (!status.complete() && status.routine_error() != GSS_S_CREDENTIALS_EXPIRED) {
+  // Expired ones may still tell whose they are.
+  const bool has_owner =
+      status.complete() ||
+      (status.routine_error() == GSS_S_CREDENTIALS_EXPIRED && owner.get() != nullptr);
+  if (!has_owner) {
     return report(session, __func__, "gss_inquire_cred", status, "inquire", *name, usage,
                   QAP_ERR_TRACE | QAP_ERR_THREAD);
   }

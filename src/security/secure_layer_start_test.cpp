@@ -213,6 +213,14 @@ TEST(SecurityStart, AClientWithoutATicketGetsInOnceItHasOne) {
   EXPECT_EQ(QapDone(), QAP_OK);
 }
 
+TEST(SecurityStart, SaysThatATicketHasExpired) {
+  const LoadedMechanism mechanism;
+  mechanism->failing_call = "inquire_cred";  // as Kerberos does, without telling whose it was
+  mechanism->failure = {GSS_S_CREDENTIALS_EXPIRED, 0};
+  EXPECT_EQ(start_security(), QAPERR_GSSAPI);
+  EXPECT_TRUE(thread_error().starts_with(u"GSS-API(maj): major b0000: "));
+}
+
 TEST(SecurityStart, ObjectsOfAnEarlierStartAreForgotten) {
   const LoadedMechanism mechanism;
   ASSERT_EQ(start_security(), QAP_OK);

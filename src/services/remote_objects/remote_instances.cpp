@@ -72,7 +72,10 @@ ZOP_RC remObjCreateInstanceCall(ZOP_HANDLE handle, const VEM_UC* class_name,
     snprintfTruncU16(message, kAnsweredUnits + 1, u"%s raised.", exception);
   }
   if (rc != ZOP_OK || result == 0) return rc;
-  if (message != nullptr) tell(message, without_trailing_blanks(text_of(reason)));
+  if (message != nullptr) {
+    const TextView text = without_trailing_blanks(text_of(reason));
+    tell(message, text.empty() ? u"the partner's drivers cannot create it" : text);
+  }
   return ZOP_FAILURE;
 }
 

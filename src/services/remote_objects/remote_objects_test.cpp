@@ -306,7 +306,7 @@ TEST_F(RemoteObjects, TheClassChoosesDriverHostAndPath) {
                {longest, u"- " + longest.substr(0, 1023) + u" I"},
                {u"none", u"- none I", u"no such class"},
                {u"y5oxil://h/x", u"", u"namespace not supported"},
-               {u"y5corba:/{GUID}", u""}};  // has no driver
+               {u"y5corba:/{GUID}", u"", u"the partner's drivers cannot create it"}};
   for (const auto& [name, created, refusal] : cases) {
     last_creation.clear();
     const int before = records;
