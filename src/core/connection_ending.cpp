@@ -36,7 +36,7 @@ void abort_connection(ZOP_HANDLE handle, const VEM_UC* reason) {
   ZopCntl* const connection = zop_get_cntl(handle);
   if (connection != nullptr && connection->type == kTypePlayback) {
     connection->driver.play.failed = true;
-    return zop_set_message(u"%s", reason);
+    return zop_set_partners_message(reason);
   }
   const ConnectionRef reference = connection ? ConnectionRef::of(*connection) : ConnectionRef{};
   zop_tell_partner(handle, reason);
