@@ -17,6 +17,7 @@
 #include "gateway/start_conversation.h"
 #include "groups/attachment_state.h"
 #include "groups/load_balanced_open.h"
+#include "network/network_calls.h"
 #include "text/formatted_text.h"
 #include "trace/error_record.h"
 
@@ -58,6 +59,11 @@ constexpr TextView kServiceMark = u"/S/";
 bool is_route(TextView host) { return host.starts_with(u'/'); }
 
 TextView up_to_slash(TextView text) { return text.substr(0, text.find(u'/')); }
+
+// Where a connect leads: to the first host of a route.
+TextView first_host(TextView host) {
+  return up_to_slash(host.starts_with(kHostMark) ? host.substr(kHostMark.size()) : host);
+}
 
 // What follows the last "/H/"; empty when there is none.
 TextView last_hop(TextView route) {
@@ -127,11 +133,21 @@ struct Silence {
   i64 end_ns;
 };
 
+// Asked before an open has its turn, or a silent name server would hold up all others. The connect
+// finds the answer in the cache.
+bool finds_message_server(const Request& request) {
+  decltype(request.options.host) host;
+  set_text(host, first_host(text_of(request.options.host)));
+  u32 address;
+  return NiIHostToAddr(host, &address) != NIEHOST_UNKNOWN;
+}
+
 // Opens ask one after the other. For those that have waited through their own server's silence, the
 // wait counts as one for the first answer, or each would add to the wait of all behind it.
 i32 ask_in_turn(const Request& request) {
   static constinit std::array<Silence, 32> silences GUARDED_BY(zop_cpix_lock) = {};
   const std::size_t server = message_server_of(request);
+  const bool is_found = finds_message_server(request);
   const i64 start_ns = platform::monotonic_ns();
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);
@@ -139,7 +155,8 @@ i32 ask_in_turn(const Request& request) {
   Silence& silence =
       known != silences.end() ? *known : *std::ranges::min_element(silences, {}, &Silence::end_ns);
   const bool has_waited_for_it = server == silence.server && start_ns < silence.end_ns;
-  const i32 patience = has_waited_for_it ? deadline.remaining_ms() : kBalancingTimeoutMs;
+  i32 patience = has_waited_for_it ? deadline.remaining_ms() : kBalancingTimeoutMs;
+  if (!is_found) patience = 0;
   const message_server::TimeLimit limit(patience, kBalancingTimeoutMs, kBalancingLimitMs);
   const i32 choice = ask_load_balancer(request);
   if (patience == 0) return choice;  // nobody was asked
