@@ -303,7 +303,7 @@ TEST_F(LogonGroupOpen, SeveralSilentServersAreAskedOnceEach) {
   EXPECT_EQ(skipped_ms, 2 * 10'001);
 }
 
-// The name server takes longer for each question than a message server may take.
+// Once it has fallen silent, the name server takes longer than a message server may.
 TEST_F(LogonGroupOpen, AHostThatIsNotFoundIsNamedAndHoldsUpNoOther) {
   let_time_be_skipped();
   static std::function<void()> during_silence;
@@ -321,9 +321,10 @@ TEST_F(LogonGroupOpen, AHostThatIsNotFoundIsNamedAndHoldsUpNoOther) {
   EXPECT_EQ(call("LCHECK=0 MSHOST=ms"), "");
 
   NiHslFlush();
+  std::vector<std::future<void>> others;
   during_silence = [&] {
-    const auto other = std::async(std::launch::async, [&] { EXPECT_EQ(call("LCHECK=0"), ""); });
-    EXPECT_EQ(other.wait_for(10s), std::future_status::ready);
+    others.push_back(std::async(std::launch::async, [&] { EXPECT_EQ(call("LCHECK=0"), ""); }));
+    EXPECT_EQ(others.back().wait_for(10s), std::future_status::ready);
   };
   EXPECT_EQ(call("LCHECK=0 MSHOST=ms"), "");  // the group is still known
   expect_failure("hostname 'ms' unknown", "GROUP=SALES MSHOST=ms");

@@ -60,11 +60,6 @@ bool is_route(TextView host) { return host.starts_with(u'/'); }
 
 TextView up_to_slash(TextView text) { return text.substr(0, text.find(u'/')); }
 
-// Where a connect leads: to the first host of a route.
-TextView first_host(TextView host) {
-  return up_to_slash(host.starts_with(kHostMark) ? host.substr(kHostMark.size()) : host);
-}
-
 // What follows the last "/H/"; empty when there is none.
 TextView last_hop(TextView route) {
   const std::size_t mark = route.rfind(kHostMark);
@@ -133,11 +128,13 @@ struct Silence {
   i64 end_ns;
 };
 
-// Asked before an open has its turn, or a silent name server would hold up all others. The connect
-// finds the answer in the cache.
+// Whether there is an address to connect to, which for a route is that of its first host. It stays
+// in the cache for the connect.
 bool finds_message_server(const Request& request) {
+  TextView first = text_of(request.options.host);
+  if (first.starts_with(kHostMark)) first.remove_prefix(kHostMark.size());
   decltype(request.options.host) host;
-  set_text(host, first_host(text_of(request.options.host)));
+  set_text(host, up_to_slash(first));
   u32 address;
   return NiIHostToAddr(host, &address) != NIEHOST_UNKNOWN;
 }
@@ -147,7 +144,7 @@ bool finds_message_server(const Request& request) {
 i32 ask_in_turn(const Request& request) {
   static constinit std::array<Silence, 32> silences GUARDED_BY(zop_cpix_lock) = {};
   const std::size_t server = message_server_of(request);
-  const bool is_found = finds_message_server(request);
+  const bool is_found = finds_message_server(request);  // others need not wait for a name server
   const i64 start_ns = platform::monotonic_ns();
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);
@@ -156,7 +153,7 @@ i32 ask_in_turn(const Request& request) {
       known != silences.end() ? *known : *std::ranges::min_element(silences, {}, &Silence::end_ns);
   const bool has_waited_for_it = server == silence.server && start_ns < silence.end_ns;
   i32 patience = has_waited_for_it ? deadline.remaining_ms() : kBalancingTimeoutMs;
-  if (!is_found) patience = 0;
+  if (!is_found) patience = 0;  // a group that is still known is served all the same
   const message_server::TimeLimit limit(patience, kBalancingTimeoutMs, kBalancingLimitMs);
   const i32 choice = ask_load_balancer(request);
   if (patience == 0) return choice;  // nobody was asked
