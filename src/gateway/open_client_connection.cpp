@@ -144,7 +144,7 @@ bool finds_message_server(const Request& request) {
 i32 ask_in_turn(const Request& request) {
   static constinit std::array<Silence, 32> silences GUARDED_BY(zop_cpix_lock) = {};
   const std::size_t server = message_server_of(request);
-  const bool is_found = finds_message_server(request);  // others need not wait for a name server
+  const bool is_found = finds_message_server(request);  // before the turn: name servers may be slow
   const i64 start_ns = platform::monotonic_ns();
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);
