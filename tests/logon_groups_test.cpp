@@ -4,8 +4,11 @@
 
 #include <atomic>
 #include <fstream>
+#include <functional>
+#include <future>
 
 #include "gateway/cpic_trace.h"
+#include "network/name_lookup_cache.h"
 #include "network/test_peer.h"
 #include "platform/process.h"
 #include "platform/services.h"
@@ -298,6 +301,34 @@ TEST_F(LogonGroupOpen, SeveralSilentServersAreAskedOnceEach) {
   EXPECT_NE(call("LCHECK=0"), "");
   waiting.clear();
   EXPECT_EQ(skipped_ms, 2 * 10'001);
+}
+
+// Once it has fallen silent, the name server takes longer than a message server may.
+TEST_F(LogonGroupOpen, AHostThatIsNotFoundIsNamedAndHoldsUpNoOther) {
+  let_time_be_skipped();
+  static std::function<void()> during_silence;
+  platform::services.host_by_name = [](const char* name, i32 family,
+                                       platform::HostEntry* entry) -> i32 {
+    if (std::string_view(name) != "ms") return WSAHOST_NOT_FOUND;
+    if (during_silence) {
+      skipped_ms += 10'001;
+      during_silence();
+      return WSATRY_AGAIN;
+    }
+    *entry = {.name = name, .family = family, .addresses = {{127, 0, 0, 1}}};
+    return 0;
+  };
+  EXPECT_EQ(call("LCHECK=0 MSHOST=ms"), "");
+
+  NiHslFlush();
+  std::vector<std::future<void>> others;
+  during_silence = [&] {
+    others.push_back(std::async(std::launch::async, [&] { EXPECT_EQ(call("LCHECK=0"), ""); }));
+    EXPECT_EQ(others.back().wait_for(10s), std::future_status::ready);
+  };
+  EXPECT_EQ(call("LCHECK=0 MSHOST=ms"), "");  // the group is still known
+  expect_failure("hostname 'ms' unknown", "GROUP=SALES MSHOST=ms");
+  expect_failure("hostname 'ms' unknown", "MSHOST=/H/ms/S/1/W/hidden/H/far");
 }
 
 // ---- Routes ------------------------------------------------------------------------------------

@@ -17,6 +17,7 @@
 #include "gateway/start_conversation.h"
 #include "groups/attachment_state.h"
 #include "groups/load_balanced_open.h"
+#include "network/network_calls.h"
 #include "text/formatted_text.h"
 #include "trace/error_record.h"
 
@@ -131,11 +132,23 @@ struct Silence {
   i64 end_ns;
 };
 
+// Whether there is an address to connect to, which for a route is that of its first host. It stays
+// in the cache for the connect.
+bool finds_message_server(const Request& request) {
+  TextView first = text_of(request.options.host);
+  if (first.starts_with(kHostMark)) first.remove_prefix(kHostMark.size());
+  decltype(request.options.host) host;
+  set_text(host, up_to_slash(first));
+  u32 address;
+  return NiIHostToAddr(host, &address) != NIEHOST_UNKNOWN;
+}
+
 // Opens ask one after the other. For those that have waited through their own server's silence, the
 // wait counts as one for the first answer, or each would add to the wait of all behind it.
 i32 ask_in_turn(const Request& request) {
   static constinit std::array<Silence, 32> silences GUARDED_BY(zop_cpix_lock) = {};
   const std::size_t server = message_server_of(request);
+  const bool is_found = finds_message_server(request);  // before the turn: name servers may be slow
   const i64 start_ns = platform::monotonic_ns();
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);
@@ -143,7 +156,8 @@ i32 ask_in_turn(const Request& request) {
   Silence& silence =
       known != silences.end() ? *known : *std::ranges::min_element(silences, {}, &Silence::end_ns);
   const bool has_waited_for_it = server == silence.server && start_ns < silence.end_ns;
-  const i32 patience = has_waited_for_it ? deadline.remaining_ms() : kBalancingTimeoutMs;
+  i32 patience = has_waited_for_it ? deadline.remaining_ms() : kBalancingTimeoutMs;
+  if (!is_found) patience = 0;  // a group that is still known is served all the same
   const message_server::TimeLimit limit(patience, kBalancingTimeoutMs, kBalancingLimitMs);
   const i32 choice = ask_load_balancer(request);
   if (patience == 0) return choice;  // nobody was asked

@@ -116,7 +116,13 @@ i32 log_in() {
   const i32 rc = MsAttach(u"-", u"-", 0, layer->host.get(), layer->service.get());
   if (rc == 0) return 0;
   const i32 code = failed(u"MsAttach", rc);
-  return message_server::is_out_of_time() ? fail_for_time(u"LgIAttach") : code;
+  if (!message_server::is_out_of_time()) return code;
+  // A host that was not found or not reached is no silent server.
+  for (const i32 reason : {NIEHOST_UNKNOWN, NIECONN_PENDING}) {
+    if (message_server::thread_has_better_error(kNiComponent, reason))
+      return fail_in_client(message_server::network_failure(reason));
+  }
+  return fail_for_time(u"LgIAttach");
 }
 
 template <typename Function>

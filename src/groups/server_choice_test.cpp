@@ -7,11 +7,13 @@
 #include "core/environment_cache.h"
 #include "groups/administration_executor.h"
 #include "groups/attachment.h"
+#include "groups/attachment_state.h"
 #include "groups/group_lists.h"
 #include "groups/group_table.h"
 #include "groups/load_balanced_open.h"
 #include "groups/named_value_store.h"
 #include "groups/secure_names.h"
+#include "network/test_peer.h"
 #include "platform/failing_allocations.h"
 #include "platform/services.h"
 #include "stand_in/message_server.h"
@@ -452,6 +454,15 @@ TEST_F(LogonGroups, AnAnswerThatComesLateEndsTheChoiceAndCountsForNoOther) {
     EXPECT_TRUE(server->await_no_clients());
     LgGroupReread();
   }
+}
+
+TEST_F(LogonGroups, AHostThatIsNotReachedInTimeIsNoSilentServer) {
+  using network_test::TestPeer;
+  const TestPeer full = TestPeer::listening(0);
+  const TestPeer first = TestPeer::connected_to(full.port());
+  service = wide(std::to_string(NiNtohs(full.port())));
+  const message_server::TimeLimit limit(100, 100, 100);
+  EXPECT_THAT(choose(), HasSubstr("connection to host 127.0.0.1"));
 }
 
 TEST_F(LogonGroups, AnswersToOtherQuestionsAndWakeUpsArePassedOver) {
