@@ -494,6 +494,38 @@ TEST_F(SharedConnection, AForkLeavesAWaitToTheParentWhoCanStillEndIt) {
     ZopCloseU(next_client);
   }
 }
+
+// A signal's handler has put the service into the background, amid its wait.
+TEST_F(SharedConnection, AnyThreadOfADaemonEndsTheWaitThatHasComeAlong) {
+  static std::atomic<pid_t> daemon;
+  static ZOP_HANDLE server;
+  std::signal(SIGUSR1, [](int) {
+    daemon = fork();
+    if (daemon != 0) return;
+    alarm(2);
+    std::thread([] {
+      std::this_thread::sleep_for(50ms);  // until the wait goes on
+      ZopCloseU(server);
+    }).detach();
+  });
+  remote::Site site;
+  server = remote::accept(site.registration());
+  daemon = -1;
+  std::atomic<pthread_t> waiting = {};
+  site.add_server([&] {
+    waiting = pthread_self();
+    const remote::Ending ending = remote::serve(server);
+    if (daemon == 0) _exit(0);
+    return ending;
+  });
+  while (!zop_get_cntl(server)->turn.is_awaiting_input()) std::this_thread::yield();
+  std::this_thread::sleep_for(20ms);  // until it has registered
+  pthread_kill(waiting, SIGUSR1);
+  while (daemon == -1) std::this_thread::yield();
+  int status = -1;
+  waitpid(daemon, &status, 0);
+  EXPECT_EQ(status, 0);
+}
 #endif
 
 // Each side may be in the program between two steps of a call.

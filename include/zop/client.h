@@ -215,7 +215,8 @@ ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* functio
  * not begun is lost. No silent partner holds this up for more than three seconds, and none that
  * sends slowly for more than thirty.
  * 0 ends all, and every wait for a caller. But where a call is being served, or another thread is
- * in a function or awaits a reply, that comes to its end first, and the next function fails.
+ * in a function or awaits a reply, that comes to its end first, and the next function fails. A
+ * partner who stands still amid a message holds that up: end such a connection by its handle.
  * Takes       any handle; one that is not in use is ignored.
  * Connection  closed, and its handle may be given to a later one. */
 ZOP_API void ZopCloseU(ZOP_HANDLE connection);

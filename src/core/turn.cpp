@@ -45,9 +45,9 @@ bool Turn::admits(TurnFor purpose) {
   return purpose == TurnFor::kWork && !wait_.serves;
 }
 
-// In the child of a fork: the wait is another thread's of its parent, whom it must not disturb.
+// In the child of a fork: the wait is that of a thread of its parent, whom it must not disturb.
 bool Turn::is_of_parent() const {
-  return wait_.process != platform::process_mark() && waiter_ != thread_mark();
+  return wait_.process != platform::process_mark() && waiter_ != platform::forked_thread();
 }
 
 // Others may have the turn while this thread pauses.

@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "platform/errors.h"
+#include "platform/lock.h"
 #include "platform/posix_descriptors.h"
 #include "platform/process.h"
 #include "platform/programs.h"
@@ -75,16 +76,19 @@ class Detached {
 
 constinit std::atomic<u32> forks = 1;
 constinit std::atomic<u32> ancestors = 0;
+constinit std::atomic<const void*> forker = nullptr;
 thread_local constinit bool starting_program = false;
 
 __attribute__((constructor)) void count_forks() {
   const auto count = [] {
     if (!starting_program) ++forks;
   };
-  const auto count_ancestor = [] {
-    if (!starting_program) ++ancestors;
+  const auto note_child = [] {
+    if (starting_program) return;
+    ++ancestors;
+    forker = thread_mark();
   };
-  pthread_atfork(count, nullptr, count_ancestor);  // unloading takes it back
+  pthread_atfork(count, nullptr, note_child);  // unloading takes it back
 }
 
 // Around a fork whose child only starts a program. No handler of this one runs in the child.
@@ -192,6 +196,7 @@ bool receive_number(int link, int* number) {
 
 u32 fork_count() { return forks; }
 u32 process_mark() { return ancestors; }
+const void* forked_thread() { return forker; }
 
 i32 start_program(std::span<const std::string> arguments, std::span<const std::string> variables) {
   return spawn({arguments, variables}, kNoOutput);

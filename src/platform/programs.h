@@ -15,6 +15,8 @@ namespace platform {
 u32 fork_count();
 // Another in the child of such a fork.
 u32 process_mark();
+// The thread_mark of the one that has forked, as no other thread comes along into the child.
+const void* forked_thread();
 
 // A program whose standard output this process reads. When that has ended, its writes fail.
 class PipedProgram {
