@@ -727,7 +727,9 @@ TEST_P(BusyCaller, GetsItsReplyAfterARenewalAndHoldsNobodyUp) {
   const ZOP_PARAMETER exporting[] = {ZOP_PARAM(u"SUM", ZOPTYPE_INT, sum), ZOP_PARAM_END};
   ASSERT_EQ(ZopCallU(connection, u"Z_SLOW", importing, nullptr), ZOP_OK);
   ASSERT_EQ(ZopListenU(connection), ZOP_RETRY);
-  std::this_thread::sleep_for(2500ms);
+  std::this_thread::sleep_for(1500ms);
+  if (!GetParam()) std::thread(ZopCloseU, 0).join();  // which leaves the answer its time
+  std::this_thread::sleep_for(1000ms);
   VEM_UC* exception = nullptr;
   EXPECT_EQ(ZopReceiveU(connection, exporting, nullptr, &exception), ZOP_OK)
       << last_error().message;

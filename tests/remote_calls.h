@@ -138,13 +138,13 @@ inline std::u16string echo(ZOP_HANDLE connection, const VEM_UC (&text)[9]) {
   return rc == ZOP_OK ? std::u16string(received, 8) : wide(last_error().message);
 }
 
-inline ZOP_RC mirror(ZOP_HANDLE connection, Lines* lines) {
+inline ZOP_RC mirror(ZOP_HANDLE connection, Lines* lines, const VEM_UC* function = u"Z_MIRROR") {
   ITAB_H table = ItCreateU(u"LINES", sizeof(Line), 0, 0);
   append(table, *lines);
   ZOP_TABLE tables[] = {ZOP_TABLE_PARAM(u"LINES", ZOPTYPE_BYTE, sizeof(Line), table),
                         ZOP_TABLE_END};
   VEM_UC* exception;
-  const ZOP_RC rc = ZopCallReceiveU(connection, u"Z_MIRROR", nullptr, nullptr, tables, &exception);
+  const ZOP_RC rc = ZopCallReceiveU(connection, function, nullptr, nullptr, tables, &exception);
   *lines = lines_of(table);
   ItDeleteU(table);
   return rc;

@@ -371,6 +371,7 @@ TEST_F(SharedConnection, WhoClosesAllEndsServersThatWaitForACaller) {
   }
 }
 
+// And lets its function open connections of its own.
 TEST_F(SharedConnection, WhoClosesAllLetsInTheCallThatIsOnItsWay) {
   stand_in::GatewayOptions options;
   std::binary_semaphore is_on_its_way(0);
@@ -380,11 +381,18 @@ TEST_F(SharedConnection, WhoClosesAllLetsInTheCallThatIsOnItsWay) {
     std::this_thread::sleep_for(30ms);
   };
   remote::Site site(std::move(options));
+  function = [&](ZOP_HANDLE connection) {
+    const ZOP_HANDLE own = site.open(Partner::kApplicationServer);
+    std::this_thread::sleep_for(120ms);
+    EXPECT_EQ(remote::add(own, 1, 2), (remote::Sum{ZOP_OK, 3}));
+    ZopCloseU(own);
+    return remote::serve_mirror(connection);
+  };
   remote::Server& server = site.register_server();
   std::jthread caller([&] {
     const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
     remote::Lines lines = remote::random_lines(120);
-    EXPECT_EQ(remote::mirror(client, &lines), ZOP_OK) << last_error().message;
+    EXPECT_EQ(remote::mirror(client, &lines, u"Z_TEST"), ZOP_OK) << last_error().message;
     ZopCloseU(client);
   });
   is_on_its_way.acquire();
@@ -392,7 +400,8 @@ TEST_F(SharedConnection, WhoClosesAllLetsInTheCallThatIsOnItsWay) {
   EXPECT_NE(server.await_end().rc, ZOP_OK);
 }
 
-// Its work is done, and its caller would hear of a failure.
+// Its work is done, and its caller would hear of a failure. The program may then leave its loop,
+// and close nothing any more.
 TEST_F(SharedConnection, AFunctionThatClosesAllCanStillAnswer) {
   for (const bool answers : {true, false}) {
     function = [=](ZOP_HANDLE connection) {
@@ -401,7 +410,10 @@ TEST_F(SharedConnection, AFunctionThatClosesAllCanStillAnswer) {
       return answers ? ZopSendDataU(connection, nullptr, nullptr) : ZOP_RC{ZOP_OK};
     };
     remote::Site site;
-    remote::Server& server = site.register_server();
+    const ZOP_HANDLE server = remote::accept(site.registration());
+    remote::Server& loop = site.add_server([=] {
+      return answers ? remote::Ending{.rc = ZopDispatchU(server)} : remote::serve(server);
+    });
     std::jthread caller([&] {  // whose own connection the server's thread leaves to it
       const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
       VEM_UC* exception;
@@ -410,7 +422,8 @@ TEST_F(SharedConnection, AFunctionThatClosesAllCanStillAnswer) {
       EXPECT_EQ(last_error().says("has returned without an answer"), !answers);
       ZopCloseU(client);
     });
-    EXPECT_NE(server.await_end().rc, ZOP_OK);
+    EXPECT_EQ(loop.await_end().rc == ZOP_OK, answers);
+    EXPECT_NE(ZopIsValidHandleU(server, nullptr), ZOP_OK);
   }
 }
 
@@ -474,7 +487,7 @@ TEST_F(SharedConnection, AForkLeavesAWaitToTheParentWhoCanStillEndIt) {
     remote::Server& loop = site.add_server([=] { return remote::serve(server); });
     const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
     EXPECT_EQ(remote::add(client, 1, 2), (remote::Sum{ZOP_OK, 3}));
-    while (!zop_get_cntl(server)->turn.is_awaiting_input()) std::this_thread::yield();
+    std::this_thread::sleep_for(20ms);  // until its thread waits, and holds no lock
     const pid_t child = fork();
     if (child == 0) {
       alarm(2);

@@ -52,7 +52,7 @@
  *
  * Functions, handlers and callbacks of the program may wait for other threads that use the
  * connection. A function that is left by longjmp must have answered before, and not be one of a
- * transactional unit: else its caller waits until the connection is closed.
+ * transactional unit: else its caller waits until the connection is closed by its handle.
  */
 #ifndef ZOP_SERVER_H
 #define ZOP_SERVER_H

@@ -4,6 +4,7 @@
 #include "api/library_calls.h"
 #include "call/api_entry.h"
 #include "core/connection_ending.h"
+#include "core/connection_lifecycle.h"
 #include "core/freed_handles.h"
 
 namespace {
@@ -60,6 +61,13 @@ ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
   return rc;
 }
 
+// Somebody has closed all while the function ran, and the program may not come back.
+void end_if_unwanted(ConnectionRef ref) {
+  if (ref.get() == nullptr || !ref.get()->state.unwanted) return;
+  const HeldTurn turn(ref.handle, TurnFor::kIfIdle);
+  if (turn.is_taken_here() && ref.get() != nullptr) zop_close_unwanted(*ref.get());
+}
+
 }  // namespace
 
 ZOP_RC zop_dispatch_function(ZOP_HANDLE handle, VEM_UC name[kCallNameUnits], i32 traced) {
@@ -83,6 +91,8 @@ ZOP_RC ZopDispatchU(ZOP_HANDLE connection) {
   VEM_UC name[kCallNameUnits];
   ZOP_ONCALL handler = nullptr;
   if (const ZOP_RC rc = read_and_find(connection, name, &handler)) return entry.answer(rc);
-  return entry.answer(handler != nullptr ? run(handler, connection, name, entry.traced)
-                                         : serve_unknown(connection, name, entry.traced));
+  const ZOP_RC rc = handler != nullptr ? run(handler, connection, name, entry.traced)
+                                       : serve_unknown(connection, name, entry.traced);
+  end_if_unwanted(entry.ref);
+  return entry.answer(rc);
 }

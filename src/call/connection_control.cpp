@@ -85,16 +85,7 @@ void ZopCloseU(ZOP_HANDLE connection) {
   const CurrentConnection current(connection, TurnFor::kEnding);
   if (zop_is_trace_on(connection)) zop_trc_close(connection);
   zop_share_patience(connection == 0);
-  try {
-    if (connection == 0) {
-      zop_free_all([](ZOP_HANDLE each) { zop_leave_last_call(each); }, kModule, __LINE__);
-    }
-    zop_leave_last_call(connection);
-  } catch (...) {  // of a program's channel
-    zop_close_and_free(connection);
-    throw;
-  }
-  zop_close_and_free(connection);
+  zop_close_and_free(connection, [](ZOP_HANDLE each) { zop_leave_last_call(each); });
   zop_share_patience(false);
   zop_end_rest(connection);
   // It may hold a router's password, and no front end can ask for it any more.

@@ -55,7 +55,7 @@ void zop_tell_partner(ZOP_HANDLE handle, TextView reason) {
   ox_zopput_end(handle);
 }
 
-void zop_close_and_free(ZOP_HANDLE handle) {
+void zop_close_and_free(ZOP_HANDLE handle, void (*leave)(ZOP_HANDLE)) {
   if (!zop_is_initialized()) {
     return zop_error_printf(handle, u"zopClose [%u]: not initalized !!!\n", handle);
   }
@@ -63,9 +63,17 @@ void zop_close_and_free(ZOP_HANDLE handle) {
     ZOP_TRACE(handle, u"zopClose: handle %u is not owner: ignore\n", handle);
     return;
   }
+  // A program's channel may throw at each step. Nobody closes a second time.
+  try {
+    if (handle == 0) return zop_free_all(leave, kModule, __LINE__);
+    if (leave != nullptr) leave(handle);
+  } catch (...) {
+    zop_close_and_free(handle);
+    throw;
+  }
   try {
     ox_zopclose(handle, kModule, __LINE__);
-  } catch (...) {  // of a program's channel; nobody closes a second time
+  } catch (...) {
     ox_zopfree(handle, kModule, __LINE__);
     throw;
   }

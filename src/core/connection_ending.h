@@ -9,8 +9,9 @@
 
 // Callers rely on: handle 0 closes and frees all connections.
 void zopClose(ZOP_HANDLE handle, const VEM_UC* file, i32 line);
-// The same without a word of the caller in the trace: the body of ZopCloseU.
-void zop_close_and_free(ZOP_HANDLE handle);
+// The same without a word of the caller in the trace: the body of ZopCloseU. Before each connection
+// ends, leave may tell its partner something.
+void zop_close_and_free(ZOP_HANDLE handle, void (*leave)(ZOP_HANDLE) = nullptr);
 
 // Only tells the partner why the connection will be closed.
 void zop_tell_partner(ZOP_HANDLE handle, TextView reason);

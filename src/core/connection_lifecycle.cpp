@@ -300,16 +300,14 @@ bool is_idle(const ZopCntl& connection) {
   return !is_used || !is_another(connection.owner);
 }
 
-// Visits what this thread may end, with its turn. The mark comes first: a thread that begins to
-// wait for a caller sees it, or is seen.
+// What this thread may end of the marked ones, with its turn. Not where it is at work below, and a
+// signal has struck.
 template <class Visit>
-void mark_and_visit(Visit visit) {
-  const ThrId thread = ThrGetCurrentId();
+void for_each_spare(Visit visit) {
   zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
-    if (connection_table::owner_check && connection.owner != thread) return;
-    connection.state.unwanted = true;
+    if (!connection.state.unwanted) return;
     const CurrentConnection current(handle, TurnFor::kIfSpare);
-    if (connection.turn.is_mine() && connection.in_use && is_idle(connection)) visit(connection);
+    if (current.is_outermost() && connection.in_use && is_idle(connection)) visit(connection);
   });
 }
 
@@ -412,18 +410,26 @@ ZOP_HANDLE ox_zopaccept(u32 type, void* argument, u32 value) {
 }
 
 void zop_free_all(void (*leave)(ZOP_HANDLE), const VEM_UC* module, u32 line) {
+  // Marked first: a thread that begins to wait for a caller sees that, or is seen. What others open
+  // from now on stays.
+  const ThrId thread = ThrGetCurrentId();
+  zop_for_each_connection([&](ZOP_HANDLE, ZopCntl& connection) {
+    const bool is_own = !connection_table::owner_check || connection.owner == thread;
+    if (is_own) connection.state.unwanted = true;
+  });
   bool awaits_caller = false;
-  mark_and_visit([&](const ZopCntl& connection) {
+  for_each_spare([&](const ZopCntl& connection) {
     const Turn& turn = connection.turn;
     awaits_caller |= turn.is_awaiting_input() && !turn.is_awaiting_input_here();
   });
   if (awaits_caller) platform::sleep_us(kLastCallerMs * 1000);
-  mark_and_visit([&](ZopCntl& connection) {
+  for_each_spare([&](ZopCntl& connection) {
     const ConnectionRef ref = ConnectionRef::of(connection);
     connection.turn.change_to(TurnFor::kEnding);
     if (zop_owner_check(ref.handle) && leave != nullptr) leave(ref.handle);
     if (ref.get() != nullptr) free_connection(connection, {module, line});
   });
+  zop_close_thread_traces(thread_block::current);
 }
 
 ZopCntl* zop_close_unwanted(ZopCntl& connection) {
@@ -468,13 +474,10 @@ i32 zop_close_nonzero(ZOP_HANDLE handle) {
 
 void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line) {
   if (!zop_handle_table_ready()) return;
-  if (handle == 0) {
-    zop_free_all(nullptr, module, line);
-  } else {
-    const HeldTurn turn(handle, TurnFor::kEnding);
-    if (ZopCntl* connection = zop_get_usable_cntl(handle)) {
-      free_connection(*connection, {module, line});
-    }
+  if (handle == 0) return zop_free_all(nullptr, module, line);
+  const HeldTurn turn(handle, TurnFor::kEnding);
+  if (ZopCntl* connection = zop_get_usable_cntl(handle)) {
+    free_connection(*connection, {module, line});
   }
   zop_close_thread_traces(thread_block::current);
 }

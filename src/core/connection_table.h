@@ -92,7 +92,8 @@ class HeldTurn {
   void take(ZopCntl& connection, TurnFor purpose) {
     if (connection.turn.is_mine()) {
       if (purpose == TurnFor::kEnding) connection.turn.change_to(purpose);
-    } else if (purpose == TurnFor::kEnding && is_strangers(connection)) {
+    } else if ((purpose == TurnFor::kEnding || purpose == TurnFor::kIfSpare) &&
+               is_strangers(connection)) {
       return;  // or its owner's wait would be broken off
     } else if (connection.turn.take_at_once(purpose)) [[likely]] {
       connection_ = &connection;

@@ -60,9 +60,13 @@ i32 lose_patience(NiHandle hdl) {
   return NIECONN_BROKEN;
 }
 
-i32 read_from(NiHandle hdl, u8* buffer, i32 room, i32 timeout, i32* length) {
+i32 read_from(const CpicConv* conv, u8* buffer, i32 room, i32 timeout, i32* length) {
+  const NiHandle hdl = conv->ni_hdl2;
   if (timeout == 0) return NiRead(hdl, buffer, room, timeout, length);
-  TransportWait waiting(TransportWait::kReads, &kGatewayWait, hdl);
+  // A message that is written in the meantime leaves behind the handshake.
+  const bool is_handshake = !conv->handshake_end.unlimited();
+  TransportWait waiting(is_handshake ? TransportWait::kWrites : TransportWait::kReads,
+                        &kGatewayWait, hdl);
   if (waiting.is_patient()) return NiRead(hdl, buffer, room, timeout, length);
   while (!waiting.has_lost_patience(*length)) {
     i32 more = 0;
@@ -95,7 +99,7 @@ i32 read_message(CpicConv* conv, const platform::Deadline& deadline, i32* length
   for (u32 late_pings = 0; late_pings < kMaxLatePings;) {
     i32 more = 0;
     const i32 code =
-        read_from(conv->ni_hdl2, conv->inbox() + conv->hdr_received,
+        read_from(conv, conv->inbox() + conv->hdr_received,
                   i32{CpicConv::kInboxSize} - conv->hdr_received, deadline.remaining_ms(), &more);
     if (code == NIETIMEOUT) {
       TRACE(2, u"%s: timeout during NiRead (%d bytes received)\n", kReceive, more);
