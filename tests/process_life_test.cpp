@@ -257,31 +257,22 @@ TEST_F(LoadedLibrary, StaysForAThreadThatOnlyAsksAboutAConnection) {
         VEM_UC key[33];
         IN_LIBRARY(ZopGetEnqueueKeyU)(handle, key, 33);
       },
-      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopSetEnqueueKeyU)
-                                             (handle, u"KEY"); },
-      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGetTicketU)
-                                             (handle, nullptr); },
-      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGetCallInfoU)
-                                             (handle, nullptr); },
-      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGetLuwInfoU)
-                                             (handle, nullptr); },
-      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGuiCheckU)
-                                             (handle); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopSetEnqueueKeyU)(handle, u"KEY"); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGetTicketU)(handle, nullptr); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGetCallInfoU)(handle, nullptr); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGetLuwInfoU)(handle, nullptr); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopGuiCheckU)(handle); },
       [](void* library, ZOP_HANDLE handle) {
         IN_LIBRARY(ZopInstallExternalLogonHandlerU)(handle, nullptr);
       },
-      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopSetTraceU)
-                                             (handle, 0); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopSetTraceU)(handle, 0); },
       [](void* library, ZOP_HANDLE handle) {
         char traced;
         IN_LIBRARY(ZopIoCtlU)(handle, ZOP_IOCTL_IS_TRACED, 0, nullptr, 1, &traced);
       },
-      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(RemObjReleaseObjectU)
-                                             (handle, nullptr); },
-      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopCloseU)
-                                             (handle); },
-      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopAbortU)
-                                             (handle, nullptr); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(RemObjReleaseObjectU)(handle, nullptr); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopCloseU)(handle); },
+      [](void* library, ZOP_HANDLE handle) { IN_LIBRARY(ZopAbortU)(handle, nullptr); },
   };
   const auto run = [](Call call) {
     const std::u16string port = text_from_utf8(std::to_string((new stand_in::Gateway)->port()));
