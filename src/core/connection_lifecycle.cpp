@@ -278,7 +278,7 @@ bool has_call(const ZopCntl& connection) {
 // That has not ended.
 bool is_another(ThrId thread) { return thread != ThrGetCurrentId() && ThrGetOsId(thread) != 0; }
 
-// That this thread may be at work on too, if a signal has struck there.
+// Whether a caller awaits the answer of a function that runs, maybe in this thread, or that leaves.
 bool owes_answer(const ZopCntl& connection) {
   const OpenCalls& calls = connection.calls;
   const bool is_served = calls.functions != 0 || connection.turn.is_awaiting_input();
