@@ -20,7 +20,7 @@ enum { ZOP_CODE_PAGE_UNITS = 5 }; /* four digits and a terminator */
 typedef struct {
   VEM_UC dest[65]; /* the partner's name */
   VEM_UC own_host[101];
-  VEM_UC partner_host[101]; /* of a program its TPNAME; on a server empty if a program calls */
+  VEM_UC partner_host[101]; /* of a called program its TPNAME; of a calling one empty */
   VEM_UC systnr[3]; /* blanks unless the type is '3' */
   VEM_UC sysid[9];  /* "(extern)" unless the partner is a system */
   /* The logon, on a server that of the caller; blanks unless the partner is a system. */
@@ -76,7 +76,7 @@ ZOP_API ZOP_RC ZopDetachContextU(ZOP_HANDLE connection, ZOP_ON_HANDLE* on_close,
 /* ---- Code pages ----------------------------------------------------------------------------- */
 
 /* Sets the code page in which a partner of one byte a character is written to.
- * Takes       up to four digits, as COMM_CP= (client.h). With "*", most calls fail.
+ * Takes       up to four digits, as COMM_CP= (client.h). Not "*": calls then fail.
  * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER for a text that is missing or longer. */
 ZOP_API ZOP_RC ZopSetCodePageU(ZOP_HANDLE connection, const VEM_UC* code_page);
 

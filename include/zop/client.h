@@ -170,8 +170,8 @@ ZOP_API ZOP_USE_RESULT ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string,
  *     1404 Eastern Europe                   8500 Korean           4110 UTF-8
  *
  * In structures and tables, a text has as many bytes there as it has units here. A kanji takes two,
- * and WHAT HAS NO ROOM IS CUT, with ZOP_OK. If the partner's field is longer, describe it by
- * ZopInstallUnicodeStructureU (c1_length). */
+ * and in UTF-8 three. WHAT HAS NO ROOM IS CUT, with ZOP_OK, whatever ZOP_IGNORE_CONV_ERROR says. If
+ * the partner's field is longer, describe it by ZopInstallUnicodeStructureU (c1_length). */
 
 /* Calls a function and waits for its reply. Without a place for the exception, an exception closes
  * the connection.
@@ -214,9 +214,10 @@ ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* functio
  * answer that is being written leaves first, as long as the caller goes on taking it; one that is
  * not begun is lost. No silent partner holds this up for more than three seconds, and none that
  * sends slowly for more than thirty.
- * 0 ends all, and every wait for a caller. But where a call is being served, or another thread is
- * in a function or awaits a reply, that comes to its end first, and the next function fails. A
- * partner who stands still amid a message holds that up: end such a connection by its handle.
+ * 0 ends all, and every wait for a caller. But a thread that serves a call, is in a function or
+ * awaits a reply finishes that, and only its next function fails. 0 DOES NOT WAIT FOR IT: join the
+ * threads before main returns. If a partner stands still amid a message, only a close by the handle
+ * ends the connection.
  * Takes       any handle; one that is not in use is ignored.
  * Connection  closed, and its handle may be given to a later one. */
 ZOP_API void ZopCloseU(ZOP_HANDLE connection);

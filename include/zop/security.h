@@ -26,11 +26,11 @@ extern "C" {
  * environment. Without QAP_MODE=1 it also serves clients IN THE CLEAR. Clients and registered
  * servers ignore the other keywords without QAP_MODE=1, or -S, -Q or -L of the server.
  *
- * An entry of vemlogon.ini (VEMLOGON_ID=) asks for protection by an Origin that ends in _QAP, with
- * the partner in QAPName and the quality in QAPChoice. The library comes from the string or
- * $QAP_LIB. The string's other keywords may add to that, but not weaken it. Its QAP_MODE= counts
- * before the entry: 0 SWITCHES THE PROTECTION OFF, and 1 puts the string's partner and quality in
- * place of the entry's.
+ * An entry of vemlogon.ini (VEMLOGON_ID=) asks for protection by an Origin of MS_SEL_SERVER_QAP, or
+ * MS_SEL_GROUPS_QAP for a logon group, with the partner in QAPName and the quality in QAPChoice. The
+ * library comes from the string or $QAP_LIB. Without QAP_MODE= the string's other keywords may add
+ * to that, but not weaken it. QAP_MODE=0 SWITCHES THE PROTECTION OFF, and 1 puts the string's
+ * partner and quality in place of the entry's.
  *
  * Destinations (DEST=, -D) are protected if their section of vemzop.ini says so. Who also asks for
  * protection beside the destination may add names and a library that the section leaves open, and a

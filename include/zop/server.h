@@ -22,10 +22,10 @@
  *
  *     while (!stopped) {
  *       const ZOP_RC rc = ZopWaitForRequestU(connection, 1);
- *       if (rc == ZOP_RETRY) continue;  // A server that the gateway has started pauses here.
+ *       if (rc == ZOP_RETRY) continue;  // If the gateway has started this server, pause before that.
  *       if (rc != ZOP_OK || ZopDispatchU(connection) != ZOP_OK) break;
  *     }
- *     ZopCloseU(connection);  // Or the last answer may be lost.
+ *     ZopCloseU(connection);  // Else the last answer may be lost.
  *
  * A registered server serves one caller after the other on its one connection. A caller that fails
  * can end that, so a server that is to last accepts again in a loop (examples/flight_server.c).

@@ -125,8 +125,8 @@ ZOP_API ZOP_RC ZopIoCtlU(ZOP_HANDLE connection, uint32_t code, int32_t input_byt
  * Protected connections (security.h), where the program and its arguments leave it open
  *   QAP_LIB                     the GSS-API library
  *   qap_gssapi_lib              the same for servers, while QAP_LIB is not set
- *   QAP_QOP                     the protection to use, 1 to 3; a server takes no less (3; a server
- *                               then takes 2 as well)
+ *   QAP_QOP                     the protection to use, 1 to 3; a server takes no less (3, but a
+ *                               server then also takes 2)
  *   QAP_MODE                    1: a started server refuses clients in the clear (0); a registered
  *                               one needs -L
  *   QAP_MYNAME                  the own name, also of clients in the process that give none

@@ -11,9 +11,9 @@
  *     // Store that the unit has arrived. FROM NOW ON NEVER SEND IT AGAIN, even after a restart:
  *     while (ZopConfirmTransIDU(connection, tid) != ZOP_OK) connection = open_again(connection);
  *
- * A unit that the server always refuses would be repeated for ever, and each refusal ends the
- * registration of a registered server. So a server that refuses for good accepts the unit, and
- * reports the refusal by other means.
+ * Leave the loop at ZOP_INVALID_PARAMETER: nothing was sent. A unit that the server always refuses
+ * would be repeated for ever too, and each refusal ends the registration of a registered server. So
+ * a server that refuses for good accepts the unit, and reports the refusal by other means.
  *
  * The server remembers the ids, in storage that outlasts it (ZopInstallTransactionControl2U), and
  * for some time after they are confirmed (ZOP_ON_CONFIRM2). A server that does not may execute a

@@ -55,10 +55,10 @@ enum {
  * side may have a terminator behind a ZOPTYPE_NUM and the other none. What arrives in ZOPTYPE_CHAR,
  * BYTE, WIDE_2 or WSTRING is cut to its place, with ZOP_OK; a WSTRING that fills it has no
  * terminator.
- * Both sides must declare the same, since NOBODY COMPARES THE TYPES: another type of the same
- * length, or a structure's fields in another order, bring wrong values, with ZOP_OK. So may a NUM,
- * BCD or date at the end of a structure that is longer on one side. Of the texts, only CHAR, WIDE_2
- * and WSTRING understand each other. */
+ * Both sides must declare the same, since NOBODY COMPARES THE TYPES: another type, or a structure's
+ * fields in another order, can bring wrong values, with ZOP_OK. So can a NUM, BCD or date at a
+ * structure's end, if that field is longer on one side. Of the texts, CHAR, WIDE_2 and WSTRING
+ * understand each other, and a STRING only a STRING. */
 enum {
   ZOPTYPE_CHAR = 0,  /* VEM_UC[n], padded with blanks, no terminator */
   ZOPTYPE_DATE = 1,  /* VEM_UC[8]: YYYYMMDD */

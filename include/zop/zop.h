@@ -53,13 +53,14 @@
  *
  * Signals. A signal's handler must call nothing of the library, since the signal may have struck
  * amid that or malloc. Let it set a flag (server.h). A loop that accepts again looks at the flag
- * too, or it registers anew.
+ * too: else it registers anew.
  *
  * Fork. When a process with one thread forks, both sides may go on using their tables. Connections
- * stay the parent's: closed by the child, they end for both. So the child closes its own by their
- * handles, and not all by ZopCloseU(0). The parent closes its own before it ends: else they stay
- * open at the gateway as long as the child lives, and callers wait there. The child of a process
- * with several threads must call nothing of the library before it starts another program.
+ * stay the parent's: closed by the child, they end for both, and the parent's next call may wait for
+ * ever. So the child closes its own by their handles, and not all by ZopCloseU(0). The parent closes
+ * its own before it ends: else they stay open at the gateway as long as the child lives, and callers
+ * wait there. The child of a process with several threads must call nothing of the library before it
+ * starts another program.
  */
 #ifndef ZOP_ZOP_H
 #define ZOP_ZOP_H
