@@ -338,7 +338,9 @@ TEST_F(SharedConnection, WhoClosesAllSparesTheAnswersOfOtherThreads) {
 TEST_F(SharedConnection, WhoClosesAllEndsServersThatWaitForACaller) {
   static std::atomic<bool> has_closed;
   std::signal(SIGUSR1, [](int) {
+    const int error = errno;
     ZopCloseU(0);
+    errno = error;
     has_closed = true;
   });
   for (const bool is_handler : {false, true}) {
@@ -407,13 +409,12 @@ TEST_F(SharedConnection, AFunctionThatClosesAllCanStillAnswer) {
     function = [=](ZOP_HANDLE connection) {
       EXPECT_EQ(ZopGetDataU(connection, nullptr, nullptr), ZOP_OK);
       ZopCloseU(0);
-      return answers ? ZopSendDataU(connection, nullptr, nullptr) : ZOP_RC{ZOP_OK};
+      return answers ? ZopSendDataU(connection, nullptr, nullptr) : ZOP_RC{ZOP_FAILURE};
     };
     remote::Site site;
     const ZOP_HANDLE server = remote::accept(site.registration());
-    remote::Server& loop = site.add_server([=] {
-      return answers ? remote::Ending{.rc = ZopDispatchU(server)} : remote::serve(server);
-    });
+    remote::Server& loop =
+        site.add_server([=] { return remote::Ending{.rc = ZopDispatchU(server)}; });
     std::jthread caller([&] {  // whose own connection the server's thread leaves to it
       const ZOP_HANDLE client = site.open(Partner::kRegistered, "PCS=2");
       VEM_UC* exception;

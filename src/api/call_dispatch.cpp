@@ -3,6 +3,7 @@
 #include "api/installed_functions.h"
 #include "api/library_calls.h"
 #include "call/api_entry.h"
+#include "call/call_names.h"
 #include "core/connection_ending.h"
 #include "core/connection_lifecycle.h"
 #include "core/freed_handles.h"
@@ -61,11 +62,13 @@ ZOP_RC serve_unknown(ZOP_HANDLE handle, const VEM_UC* name, bool traced) {
   return rc;
 }
 
-// Somebody has closed all while the function ran, and the program may not come back.
-void end_if_unwanted(ConnectionRef ref) {
+// Somebody has closed all while the function ran, and the program may not come back. Who has failed
+// has left its answer to nobody.
+void end_if_unwanted(ConnectionRef ref, bool has_failed) {
   if (ref.get() == nullptr || !ref.get()->state.unwanted) return;
   const HeldTurn turn(ref.handle, TurnFor::kIfIdle);
-  if (turn.is_taken_here() && ref.get() != nullptr) zop_close_unwanted(*ref.get());
+  if (!turn.is_taken_here() || ref.get() == nullptr) return;
+  if (!has_failed || zop_leave_last_call(ref.handle)) zop_close_unwanted(*ref.get());
 }
 
 }  // namespace
@@ -93,6 +96,6 @@ ZOP_RC ZopDispatchU(ZOP_HANDLE connection) {
   if (const ZOP_RC rc = read_and_find(connection, name, &handler)) return entry.answer(rc);
   const ZOP_RC rc = handler != nullptr ? run(handler, connection, name, entry.traced)
                                        : serve_unknown(connection, name, entry.traced);
-  end_if_unwanted(entry.ref);
+  end_if_unwanted(entry.ref, rc != ZOP_OK);
   return entry.answer(rc);
 }

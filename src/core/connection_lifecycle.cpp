@@ -289,7 +289,6 @@ bool owes_answer(const ZopCntl& connection) {
 // program's code for it or amid a call, has yet to hand it out, or to ask why it has ended.
 bool is_idle(const ZopCntl& connection) {
   const OpenCalls& calls = connection.calls;
-  if (owes_answer(connection)) return false;
   // Who has begun a call may have left the rest to others.
   if (has_call(connection) && is_another(connection.owner)) return false;
   if (has_call(connection) || calls.functions != 0 || calls.receiving || calls.composing) {
@@ -300,14 +299,15 @@ bool is_idle(const ZopCntl& connection) {
   return !is_used || !is_another(connection.owner);
 }
 
-// What this thread may end of the marked ones, with its turn. Not where it is at work below, and a
-// signal has struck.
+// What this thread may end of the marked ones, with its turn. If it goes on with what it does, not
+// where a function of its own runs, or a signal has struck it at work.
 template <class Visit>
-void for_each_spare(Visit visit) {
+void for_each_spare(bool goes_on, Visit visit) {
   zop_for_each_connection([&](ZOP_HANDLE handle, ZopCntl& connection) {
     if (!connection.state.unwanted) return;
     const CurrentConnection current(handle, TurnFor::kIfSpare);
-    if (current.is_outermost() && connection.in_use && is_idle(connection)) visit(connection);
+    if (!connection.turn.is_mine() || !connection.in_use || !is_idle(connection)) return;
+    if (!goes_on || (current.is_outermost() && !owes_answer(connection))) visit(connection);
   });
 }
 
@@ -417,16 +417,17 @@ void zop_free_all(void (*leave)(ZOP_HANDLE), const VEM_UC* module, u32 line) {
     const bool is_own = !connection_table::owner_check || connection.owner == thread;
     if (is_own) connection.state.unwanted = true;
   });
+  const bool goes_on = leave != nullptr;
   bool awaits_caller = false;
-  for_each_spare([&](const ZopCntl& connection) {
+  for_each_spare(goes_on, [&](const ZopCntl& connection) {
     const Turn& turn = connection.turn;
     awaits_caller |= turn.is_awaiting_input() && !turn.is_awaiting_input_here();
   });
   if (awaits_caller) platform::sleep_us(kLastCallerMs * 1000);
-  for_each_spare([&](ZopCntl& connection) {
+  for_each_spare(goes_on, [&](ZopCntl& connection) {
     const ConnectionRef ref = ConnectionRef::of(connection);
     connection.turn.change_to(TurnFor::kEnding);
-    if (zop_owner_check(ref.handle) && leave != nullptr) leave(ref.handle);
+    if (zop_owner_check(ref.handle) && goes_on) leave(ref.handle);
     if (ref.get() != nullptr) free_connection(connection, {module, line});
   });
   zop_close_thread_traces(thread_block::current);

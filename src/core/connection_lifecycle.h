@@ -35,9 +35,9 @@ i32 zop_close_nonzero(ZOP_HANDLE handle);  // 0
 void ox_zopfree(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 
 // Frees the connections of all threads, or with ZOP_OWNER_CHECK the own ones; before each, leave
-// (or null) may tell its partner something. Those on which another thread is at work or waits are
-// only marked as unwanted, but for servers that wait for their next caller. The same goes for one
-// whose call is being served, whoever does that.
+// may tell its partner something. Those on which another thread is at work or waits are only marked
+// as unwanted, but for servers that wait for their next caller. The same goes for one whose call
+// this thread serves, unless leave is null: then it does not go on, as after a runtime error.
 void zop_free_all(void (*leave)(ZOP_HANDLE), const VEM_UC* module, u32 line);
 // Who begins to work on an unwanted one ends it, but for another thread's wait, and for a call that
 // is served on it. Null when that has freed it.

@@ -36,11 +36,12 @@ bool Turn::has_other_ender() const {
 bool Turn::admits(TurnFor purpose) {
   void* const me = thread_mark();
   if (purpose == TurnFor::kLook) return true;
-  if (waiter_ == me) forget_left_wait();
+  const bool is_own_wait = waiter_ == me && !is_of_parent();
+  if (is_own_wait) forget_left_wait();
   if (has_other_ender()) return false;
   if (waiter_ == nullptr) return true;
   if (purpose == TurnFor::kIfIdle) return false;
-  if (waiter_ == me) return true;
+  if (is_own_wait) return true;
   if (purpose == TurnFor::kIfSpare) return wait_.is_for_caller && !is_of_parent();
   return purpose == TurnFor::kWork && !wait_.serves;
 }
@@ -62,8 +63,9 @@ void Turn::let_others(Pause pause) UNCHECKED_LOCKING {
 // Until it is worth while to try again. A claim may lapse without a word.
 void Turn::await_change() {
   const u32 seen = changes_;
-  const bool has_ender = has_other_ender();
-  let_others([&] { has_ender ? platform::sleep_us(kLongestPauseUs / 5) : changes_.wait(seen); });
+  if (!has_other_ender()) return let_others([&] { changes_.wait(seen); });
+  const Awaited held_up(held_up_);
+  let_others([] { platform::sleep_us(kLongestPauseUs / 5); });
 }
 
 void Turn::note_change() {
@@ -117,7 +119,7 @@ void Turn::begin_ending() {
 bool Turn::may_go_on_ending() {
   if (!is_for_ending()) return true;
   claimed_at_ = platform::monotonic_ns();
-  const i32 most_ms = awaited_ != 0 ? kPatienceMs : kLongPatienceMs;
+  const i32 most_ms = held_up_ != 0 ? kPatienceMs : kLongPatienceMs;
   return claimed_at_ - ends_since_ < i64{most_ms} * 1'000'000;
 }
 

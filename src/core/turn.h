@@ -76,7 +76,10 @@ class Turn {
 
   bool is_mine() const { return platform::lock_is_own(&work_); }
   bool take_at_once(TurnFor purpose) UNCHECKED_LOCKING {
-    if (!platform::lock_try_enter(&work_)) return false;
+    if (!platform::lock_try_enter(&work_)) {
+      if (purpose != TurnFor::kIfSpare || waiter_ == nullptr) return false;
+      platform::lock_enter(&work_);  // whoever has it amid the wait of another soon leaves
+    }
     if (purpose == TurnFor::kEnding) {
       begin_ending();
     } else if ((waiter_ != nullptr || ender_ != nullptr) && !admits(purpose)) {
@@ -94,7 +97,8 @@ class Turn {
 
   void change_to(TurnFor purpose);  // for who has it. Others may have theirs before he has it again
   bool is_for_ending() const { return ender_ == platform::thread_mark(); }
-  // For who ends it, while he waits for the partner. False: he has done so long enough.
+  // For who ends it, while he waits for the partner. False: he has done so long enough, which is
+  // less if that holds others up.
   bool may_go_on_ending();
   // Behind a wait: lets whoever has broken it off end the connection. Whether there was somebody.
   bool let_end();
@@ -141,6 +145,7 @@ class Turn {
   std::atomic<i64> claimed_at_ = 0;  // by ender_, who may have left by longjmp since
   i64 ends_since_ = 0;               // ender_, with the turn
   std::atomic<u32> awaited_ = 0;     // the turn itself, by so many threads
+  std::atomic<u32> held_up_ = 0;     // so many of them, by ender_
   std::atomic<u32> changes_ = 1;     // of the two threads, for those who wait for one
   bool is_broken_off_ = false;       // the last wait, by ender_, who has not had his turn yet
   u32 given_up_at_ = 0;              // as changes_, when ender_ did not wait any longer for its end

@@ -113,13 +113,15 @@ TEST(Turn, TheClaimOfWhoEndsLapses) {
 TEST(Turn, WhoEndsMayWaitForThePartnerForSoLong) {
   Turn turn;
   turn.take(TurnFor::kEnding);
+  const Wait outer = turn.begin_wait({&kTransport});
   std::thread other([&] {
-    turn.take(TurnFor::kLook);
+    turn.take(TurnFor::kWork);
     turn.give_back();
   });
   const i64 start = platform::monotonic_ns();
   while (turn.may_go_on_ending()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_NEAR(static_cast<double>(platform::monotonic_ns() - start) / 1e6, kPatienceMs, 300);
+  turn.end_wait(outer);
   turn.give_back();
   other.join();
 }
