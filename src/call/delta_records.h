@@ -74,6 +74,7 @@ struct DeltaObject {
 
   u32 sent_in;       // the call of this side that awaits its reply, counted from 1
   u64 sent_during;   // the served call at that time
+  bool may_return;   // in a call of the partner's, which has got the table in a call back
   bool is_named;     // by the last receive of its reply
   OwnedTable aside;  // the lines as they were sent, if the table has changed since
 

@@ -30,7 +30,8 @@ bool awaits_changes(const Registration& at) REQUIRES(lock) {
 bool must_survive(const Registration& at, bool is_deleted) REQUIRES(lock) {
   const DeltaObject& object = *at.object;
   const bool is_answered = object.brought_in != at.registry->served_call;
-  const bool is_kept = object.is_brought && !object.changed && is_answered;
+  const bool is_known = object.is_brought || object.may_return;
+  const bool is_kept = is_known && !object.changed && is_answered;
   const bool is_relied_on = object.is_left || (is_deleted && is_kept);
   return is_relied_on && object.is_shared() && object.sent_in == 0 && !at.registry->is_receiving();
 }
@@ -165,6 +166,7 @@ void delta_note_sent(ZOP_HANDLE handle, u32 id) {
   known.object->sent_in = registry.connection.calls.awaited;
   known.object->sent_during = registry.served_call;
   known.object->is_named = false;
+  known.object->may_return |= registry.connection.calls.owed != 0;
   ++steps;  // the program may still be composing the call
 }
 

@@ -541,4 +541,37 @@ TEST_F(CallsBack, AndAnswersBringChangesOfAKeptTableBesideAnotherOfItsName) {
   hang_up();
 }
 
+// The client's answer by value ends what it has in common with the server's table, which then goes
+// to another one of the client's. The server's answer brings other lines, and changes nothing
+// there.
+TEST_F(CallsBack, LeaveATableWithTheOneThatHasGotItLast) {
+  OwnedTable kept, clients;
+  functions[u"Z_F"] = [&](ZOP_HANDLE server) {
+    FlightsParameter flights(nullptr, ZOP_ITMODE_KEEPALIVE);
+    EXPECT_EQ(ZopGetDataU(server, nullptr, flights), ZOP_OK);
+    kept.reset(flights.table());
+    for (int calls = 0; calls < 2; ++calls) EXPECT_EQ(call_back(server, flights), ZOP_OK);
+    const OwnedTable other = table_of_flights(3);
+    return ZopSendDataU(server, nullptr, FlightsParameter(other.get()));
+  };
+  functions[u"Z_CHANGE"] = [&](ZOP_HANDLE server) {
+    append(kept.get(), 2);
+    return ZopSendDataU(server, nullptr, nullptr);
+  };
+  connect();
+  u32 mode = ZOP_ITMODE_BYVALUE;
+  const auto answer = [&] {
+    FlightsParameter flights(nullptr, std::exchange(mode, ZOP_ITMODE_KEEPALIVE));
+    EXPECT_EQ(ZopGetDataU(client, nullptr, flights), ZOP_OK);
+    if (flights.tables[0].itmode == ZOP_ITMODE_KEEPALIVE) clients.reset(flights.table());
+    return ZopSendDataU(client, nullptr, flights);
+  };
+  const OwnedTable own = table_of_flights(1);
+  EXPECT_EQ(call_with_helpers(FlightsParameter(own.get()), answer), ZOP_OK);
+  EXPECT_EQ(call(u"Z_CHANGE"), ZOP_OK);
+  hang_up();
+  EXPECT_EQ(numbers_in(own.get()), (Numbers{1, 2, 3}));
+  EXPECT_EQ(numbers_in(clients.get()), (Numbers{1, 2}));
+}
+
 }  // namespace delta_served_calls_test

@@ -10,6 +10,7 @@
 #include "call/table_reader.h"
 #include "core/error_file.h"
 #include "tables/attempt.h"
+#include "tables/table_storage.h"
 
 namespace {
 
@@ -56,7 +57,10 @@ bool zop_settle_tables(ZOP_TABLE* tables) {
 
 void zop_free_empty_tables(const ZOP_TABLE* tables) {
   for (const ZOP_TABLE& entry : entries(tables)) {
-    if (entry.ithandle != nullptr && is_empty(entry.ithandle)) ItFreeU(entry.ithandle);
+    if (entry.ithandle == nullptr || !is_empty(entry.ithandle)) continue;
+    // ItFreeU would log it as a change, to which those of the table's other partners yield.
+    ox_tsvSharedPartFree(entry.ithandle);
+    entry.ithandle->index_kind = kNoIndex;
   }
 }
 

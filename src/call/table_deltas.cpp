@@ -141,7 +141,9 @@ u32 ox_regtable(DELTA_HEAD* head, ZOP_HANDLE handle, const DELTA_INFO* info, boo
   DeltaRegistry* registry = make_registry(*connection);
   if (!registry) return 0;
   const u32 id = known ? known.id : id_for_new_object(*registry, requested_id);
-  return id != 0 ? enter(*registry, id, *head).id : 0;
+  const Registration entered = id != 0 ? enter(*registry, id, *head) : Registration{};
+  if (entered) entered.object->brought_in = 0;  // the served call's parameter has lost it
+  return entered.id;
 }
 
 bool delta_is_shared(ZOP_HANDLE handle, const TABH* table) {

@@ -4,10 +4,10 @@
 // has one object on each connection that it was sent on, and each of them logs its changes.
 //
 // A table may be deleted, and a connection closed, at any moment between two calls. Where the
-// partner's next call may rely on a table that it has brought, its lines survive in one of the
-// library's own, until this side's next message has withdrawn it. They do so too when the program
-// changes a table that was only lent to it for a call. A call that comes first gets the survivor,
-// as a new table of the program's.
+// partner's next call may rely on a table that it has brought, or got in a call back, its lines
+// survive in one of the library's own, until this side's next message has withdrawn it. They do so
+// too when the program changes a table that was only lent to it for a call. A call that comes first
+// gets the survivor, as a new table of the program's.
 //
 // A call's tables. The changes in a reply belong to the lines that were sent. So when such a table
 // changes before the reply has come, in whatever way, its lines are kept aside first. The reply's
@@ -30,6 +30,12 @@
 // may read.
 //
 // A connection with deltas off ignores all of this.
+//
+// table_deltas.cpp         registers this side's tables and logs their changes
+// delta_log_writer.cpp     sends that log
+// delta_playback.cpp       does to the tables what the partner says
+// delta_sent_tables.cpp    keeps the lines of this side's calls for their replies
+// delta_served_calls.cpp   knows the tables that served calls have brought, and whose they are then
 #pragma once
 
 #include "call/delta_records.h"

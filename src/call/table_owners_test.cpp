@@ -66,6 +66,7 @@ class Partner {
       ++new_tables;
     }
     if (function == u"CHANGE") set_all(kept_.get(), ++changes_);
+    if (function == u"APPEND") set_flight(ItAppLineU(kept_.get()), ++changes_);
     kept_seats_ = seats_in(kept_.get());
     EXPECT_EQ(ZopSendDataU(server, nullptr, flights), ZOP_OK);
   }
@@ -137,6 +138,19 @@ TEST_F(TableOwners, LoseNothingWhenOthersReadTheTable) {
   set_flight(ItAppLineU(own), 4);
   on_another_thread([&] { EXPECT_EQ(ItFillU(own), 4u); });
   EXPECT_EQ(partner.call(u"NOTHING"), (Seats{1, 2, 3, 4}));
+}
+
+// An empty table that another server gets again has not changed.
+TEST_F(TableOwners, GetWhatAServerAddsToAnEmptyTable) {
+  const Partner first(pair), second(pair);
+  ItFreeU(own);
+  first.call(u"KEEP", own);
+  second.call(u"KEEP", own);
+  EXPECT_EQ(ZopCallU(first.client, u"APPEND", nullptr, nullptr), ZOP_OK);
+  second.call(u"KEEP", own);
+  VEM_UC* key;
+  EXPECT_EQ(ZopReceiveU(first.client, nullptr, nullptr, &key), ZOP_OK);
+  EXPECT_EQ(seats_in(own), Seats{1001});
 }
 
 // Though the next one may get its mark.
