@@ -10,7 +10,7 @@
 #include "call/table_reader.h"
 #include "core/error_file.h"
 #include "tables/attempt.h"
-#include "tables/table_storage.h"
+#include "tables/table_operations.h"
 
 namespace {
 
@@ -57,10 +57,8 @@ bool zop_settle_tables(ZOP_TABLE* tables) {
 
 void zop_free_empty_tables(const ZOP_TABLE* tables) {
   for (const ZOP_TABLE& entry : entries(tables)) {
-    if (entry.ithandle == nullptr || !is_empty(entry.ithandle)) continue;
-    // ItFreeU would log it as a change, to which those of the table's other partners yield.
-    ox_tsvSharedPartFree(entry.ithandle);
-    entry.ithandle->index_kind = kNoIndex;
+    // Logged as a change, it would win over those of the table's other partners.
+    if (entry.ithandle != nullptr && is_empty(entry.ithandle)) ox_tFreeBodyNoLog(entry.ithandle);
   }
 }
 

@@ -427,7 +427,7 @@ void zop_free_all(void (*leave)(ZOP_HANDLE), const VEM_UC* module, u32 line) {
   for_each_spare(goes_on, [&](ZopCntl& connection) {
     const ConnectionRef ref = ConnectionRef::of(connection);
     connection.turn.change_to(TurnFor::kEnding);
-    if (zop_owner_check(ref.handle) && goes_on) leave(ref.handle);
+    if (goes_on) leave(ref.handle);
     if (ref.get() != nullptr) free_connection(connection, {module, line});
   });
   zop_close_thread_traces(thread_block::current);

@@ -33,7 +33,7 @@ TransportWait::TransportWait(Direction direction, const WaitKind* kind, i32 argu
   outer_ = turn.begin_wait(wait);
   // Asked now: who closes all either has marked the connection, or sees this wait. He pauses, and
   // then comes back to end it.
-  if (wait.is_for_caller && connection->state.unwanted) patience_ms_ = 2 * kLastCallerMs;
+  if (!ends && wait.is_for_caller && connection->state.unwanted) patience_ms_ = 2 * kLastCallerMs;
 }
 
 TransportWait::~TransportWait() {

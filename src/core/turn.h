@@ -4,8 +4,7 @@
 // that keeps the turn. Others have theirs meanwhile
 //   - while code of the program runs: a function, a handler or a callback (OthersTurn);
 //   - while the thread waits in the transport (transport_wait.h). Whom it admits then, TurnFor
-//     says. What its own thread does there, in a signal's handler or a channel, is
-//     admitted.
+//     says. What its own thread does there, in a signal's handler or a channel, is admitted.
 // So whoever ends a connection, or asks about it, waits for the leisure of no program or partner.
 //
 // Connections are addressed by their handles: see HeldTurn in connection_table.h.

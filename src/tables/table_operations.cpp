@@ -46,12 +46,6 @@ void* add_hashed_lines(TABH* table, u32 n) {
   return first;
 }
 
-void release_lines(TABH* table) {
-  ox_tsvSharedPartFree(table);
-  table->index_kind = kNoIndex;
-  table->line_count = 0;
-}
-
 }  // namespace
 
 // ---- Lines -----------------------------------------------------------------------------------
@@ -229,12 +223,18 @@ i32 ox_tdelKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* 
 
 // ---- Emptying a table ------------------------------------------------------------------------
 
+void ox_tFreeBodyNoLog(TABH* table) {
+  ox_tsvSharedPartFree(table);
+  table->index_kind = kNoIndex;
+  table->line_count = 0;
+}
+
 void ox_tclear(TABH* table) {
   if (table == nullptr) return;
   tables::log_change(table, kLinesGoSoon);
   tables::log_change(table, kTableCleared);
   tables::log_change(table, kTableRebuilt);
-  release_lines(table);
+  ox_tFreeBodyNoLog(table);
   table->holds_received = 0;
   if (!table->registered) ox_tabhExtFree(table);
 }
@@ -243,7 +243,7 @@ void ox_tFreeBody(TABH* table) {
   if (table == nullptr) return;
   tables::log_change(table, kLinesGoSoon);
   tables::log_change(table, kTableRebuilt);
-  release_lines(table);
+  ox_tFreeBodyNoLog(table);
 }
 
 void ox_tDeleteContents(TABH* table) {

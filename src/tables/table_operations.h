@@ -50,6 +50,7 @@ i32 ox_tdelKey(TABH* table, const TsvKeyComponent* keys, u32 count, const void* 
 // ---- Emptying a table ------------------------------------------------------------------------
 void ox_tclear(TABH* table);               // releases all but the header and a registration
 void ox_tFreeBody(TABH* table);            // keeps the extensions
+void ox_tFreeBodyNoLog(TABH* table);       // the same, and none of the table's partners hears of it
 void ox_tDeleteContents(TABH* table);      // releases all but the header
 void ox_tRefreshFlat(TABH* table);         // keeps memory for new lines
 void ox_tRefreshFlatNoCheck(TABH* table);  // the same
