@@ -14,8 +14,8 @@ target_link_libraries(protected_calls_bench PRIVATE stand_ins)
 target_link_libraries(containers_bench PRIVATE protobuf-lite)
 target_link_libraries(xml_bench PRIVATE expat)
 
-set(schemas ${CMAKE_SOURCE_DIR}/bench)
-set(generated ${CMAKE_BINARY_DIR}/generated)
+set(schemas ${PROJECT_SOURCE_DIR}/bench)
+set(generated ${PROJECT_BINARY_DIR}/generated)
 add_custom_command(
   OUTPUT ${generated}/calls.pb.cc ${generated}/calls.capnp.c++
   COMMAND ${CMAKE_COMMAND} -E make_directory ${generated}

@@ -4,8 +4,8 @@ include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
 set_target_properties(zop PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
-install(TARGETS zop EXPORT zop)
-install(TARGETS text_formatter DESTINATION ${CMAKE_INSTALL_LIBDIR})
+install(TARGETS zop EXPORT zop INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(TARGETS zop_formatter DESTINATION ${CMAKE_INSTALL_LIBDIR})
 install(DIRECTORY include/zop DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/zop)

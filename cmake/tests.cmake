@@ -22,8 +22,8 @@ set(most_seconds 300)  # for one test
 if(ZOP_SANITIZE)
   set(most_seconds 900)
 endif()
-set(test_folders ${CMAKE_SOURCE_DIR}/tests)
-file(GLOB rooms ${CMAKE_SOURCE_DIR}/src/*)
+set(test_folders ${PROJECT_SOURCE_DIR}/tests)
+file(GLOB rooms ${PROJECT_SOURCE_DIR}/src/*)
 list(APPEND test_folders ${rooms})
 foreach(folder ${test_folders})
   file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS ${folder}/*_test.cpp)
@@ -43,11 +43,11 @@ foreach(folder ${test_folders})
                          PROPERTIES TIMEOUT ${most_seconds})
   endif()
 endforeach()
-set_source_files_properties(${CMAKE_SOURCE_DIR}/tests/exports_test.cpp PROPERTIES
-                            COMPILE_DEFINITIONS ZOP_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
-set_source_files_properties(${CMAKE_SOURCE_DIR}/src/services/metadata/structure_header_test.cpp
+set_source_files_properties(${PROJECT_SOURCE_DIR}/tests/exports_test.cpp PROPERTIES
+                            COMPILE_DEFINITIONS ZOP_SOURCE_DIR="${PROJECT_SOURCE_DIR}")
+set_source_files_properties(${PROJECT_SOURCE_DIR}/src/services/metadata/structure_header_test.cpp
                             PROPERTIES COMPILE_DEFINITIONS
-                            "C_COMPILER=\"${CMAKE_C_COMPILER}\";HEADERS=\"${CMAKE_SOURCE_DIR}/include\"")
+                            "C_COMPILER=\"${CMAKE_C_COMPILER}\";HEADERS=\"${PROJECT_SOURCE_DIR}/include\"")
 target_link_libraries(compression_tests PRIVATE z)  # a second opinion on the format
 add_dependencies(tests_tests zop)  # they look at its exports
 target_link_libraries(codepages_tests PRIVATE icuuc)  # as a second opinion on every page
@@ -70,10 +70,10 @@ target_compile_definitions(test_mechanism_v1 PRIVATE AS_VERSION_1)
 target_compile_definitions(test_mechanism_adapter PRIVATE AS_ADAPTER)
 
 add_test(NAME "rooms: includes point one way"
-         COMMAND ${CMAKE_COMMAND} -DROOMS=${CMAKE_SOURCE_DIR}/src
-                 -P ${CMAKE_SOURCE_DIR}/cmake/room_order.cmake)
+         COMMAND ${CMAKE_COMMAND} -DROOMS=${PROJECT_SOURCE_DIR}/src
+                 -P ${PROJECT_SOURCE_DIR}/cmake/room_order.cmake)
 add_test(NAME "headers: the table of the environment is complete"
-         COMMAND ${CMAKE_SOURCE_DIR}/tests/environment_table.sh)
+         COMMAND ${PROJECT_SOURCE_DIR}/tests/environment_table.sh)
 
 # Programs need not be as new as the library, nor include more than the header of their task.
 file(GLOB public_headers CONFIGURE_DEPENDS include/zop/*.h)
@@ -81,7 +81,7 @@ foreach(standard c11 c++11 c++17 c++20)
   string(REGEX REPLACE "[0-9]+" "" language ${standard})
   add_test(NAME "headers: each compiles alone as ${standard}"
            COMMAND ${CMAKE_C_COMPILER} -x ${language} -std=${standard} -fsyntax-only -Wall -Wextra
-                   -pedantic -Werror -I${CMAKE_SOURCE_DIR}/include ${public_headers})
+                   -pedantic -Werror -I${PROJECT_SOURCE_DIR}/include ${public_headers})
 endforeach()
 
 # Programs a user would start from: they check themselves.
@@ -101,14 +101,21 @@ if(NOT ZOP_SANITIZE)
   endforeach()
 endif()
 add_test(NAME "example: demo"
-         COMMAND ${CMAKE_SOURCE_DIR}/examples/demo.sh ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+         COMMAND ${PROJECT_SOURCE_DIR}/examples/demo.sh $<TARGET_FILE_DIR:flight_client>)
 set_tests_properties("example: demo" PROPERTIES TIMEOUT 120 FAIL_REGULAR_EXPRESSION "Sanitizer"
                      PASS_REGULAR_EXPRESSION "seats: 1\n.*booking 1001.*SOLD_OUT.*HND, free seats: 0")
 
 if(NOT ZOP_SANITIZE)  # which a program outside this build would have to know of
   add_test(NAME "example: those of the README and the headers, with an installed copy"
-           COMMAND ${CMAKE_SOURCE_DIR}/tests/installed_copy.sh ${CMAKE_BINARY_DIR} ${CMAKE_C_COMPILER})
+           COMMAND ${PROJECT_SOURCE_DIR}/tests/installed_copy.sh ${PROJECT_BINARY_DIR} $<CONFIG>
+                   $<TARGET_FILE_DIR:flight_client> ${CMAKE_C_COMPILER})
 endif()
+
+add_test(NAME "build: another project can add this one"
+         COMMAND ${CMAKE_COMMAND} --fresh -G ${CMAKE_GENERATOR}
+                 -DCMAKE_C_COMPILER=${CMAKE_C_COMPILER} -DCMAKE_CXX_COMPILER=${CMAKE_CXX_COMPILER}
+                 -S ${PROJECT_SOURCE_DIR}/tests/parent_project
+                 -B ${PROJECT_BINARY_DIR}/parent_project)
 
 # Readers of outside bytes are driven by fuzzers (NAME_fuzz.cpp with LLVMFuzzerTestOneInput). Here
 # each runs over its seed corpus tests/corpus/NAME and changed copies of it for a few seconds.
@@ -122,5 +129,5 @@ foreach(source ${fuzz_sources})
     target_sources(${name} PRIVATE tests/fuzz_driver.cpp)
   endif()
   target_link_libraries(${name} PRIVATE zop_rooms stand_ins)
-  add_test(NAME "fuzz: ${name}" COMMAND ${name} ${CMAKE_SOURCE_DIR}/tests/corpus/${name} 3)
+  add_test(NAME "fuzz: ${name}" COMMAND ${name} ${PROJECT_SOURCE_DIR}/tests/corpus/${name} 3)
 endforeach()

@@ -1,25 +1,26 @@
 #!/usr/bin/env bash
-# installed_copy.sh BUILD_FOLDER C_COMPILER: installs the library into a folder of its own, builds the
-# program of the README and the examples of the headers against that copy, as C and as C++, and runs
-# them. Then the README's program again through CMake's find_package.
+# installed_copy.sh BUILD_FOLDER CONFIGURATION FOLDER_OF_THE_PROGRAMS C_COMPILER: installs the library
+# into a folder of its own, builds the program of the README and the examples of the headers against
+# that copy, as C and as C++, and runs them. Then the README's program again through CMake's
+# find_package.
 set -euo pipefail
 source=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
-build=$1 compiler=$2
+build=$1 configuration=$2 programs=$3 compiler=$4
 folder=$(mktemp -d)
 export ZOP_TRACE_DIR=$folder
 gateway='' server='' examples=''
 trap 'kill $examples $server $gateway || true; wait; rm -r "$folder"' EXIT
 
-cmake --install "$build" --prefix "$folder/copy" >"$folder/install.log"
+cmake --install "$build" --config "$configuration" --prefix "$folder/copy" >"$folder/install.log"
 PKG_CONFIG_PATH=$(dirname "$(find "$folder/copy" -name zop.pc)")
 export PKG_CONFIG_PATH
 LD_LIBRARY_PATH=$(pkg-config --variable=libdir zop)
 export LD_LIBRARY_PATH
 
-exec {from_gateway}< <(exec "$build/bin/stand_in_gateway")
+exec {from_gateway}< <(exec "$programs/stand_in_gateway")
 gateway=$!
 read -r port <&"$from_gateway"
-exec {from_server}< <(exec "$build/bin/flight_server" 127.0.0.1 "$port")
+exec {from_server}< <(exec "$programs/flight_server" 127.0.0.1 "$port")
 server=$!
 read -r _ <&"$from_server"
 
@@ -45,8 +46,8 @@ ZOP_INI=$(grep -l '^DEST=ADDER' "$folder"/client.h.*)
 export ZOP_INI
 for standard in c11 c++17; do
   compile=("$compiler" -x "${standard//[0-9]/}" "-std=$standard" -Wall -Wextra -pedantic -Werror)
-  "${compile[@]}" "$folder/program.c" -x none "${flags[@]}" -o "$folder/program"
-  "${compile[@]}" "$folder/examples.c" -x none "${flags[@]}" -o "$folder/examples"
+  "${compile[@]}" "$folder/program.c" "${flags[@]}" -o "$folder/program"
+  "${compile[@]}" "$folder/examples.c" "${flags[@]}" -o "$folder/examples"
   echo "$standard: $("$folder/program")"
 
   "$folder/examples" serve >"$folder/served" &

@@ -35,8 +35,8 @@ TextView field_of(const VEM_UC* record, SystemInfoField field) {
 // ---- How this side writes its data -------------------------------------------------------------
 
 u8* store_digits(u8* place, const CodePage& page) {
-  for (const VEM_UC digit : page) *place++ = static_cast<u8>(digit - u'0');
-  return place;
+  for (size_t i = 0; i < page.size(); ++i) place[i] = static_cast<u8>(page[i] - u'0');
+  return place + page.size();
 }
 
 IoCode put_formats(ZopCntl& connection, u32 handshake) {
