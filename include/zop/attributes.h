@@ -76,7 +76,7 @@ ZOP_API ZOP_RC ZopDetachContextU(ZOP_HANDLE connection, ZOP_ON_HANDLE* on_close,
 /* ---- Code pages ----------------------------------------------------------------------------- */
 
 /* Sets the code page in which a partner of one byte a character is written to.
- * Takes       up to four digits, as COMM_CP= (client.h). Not "*": calls then fail.
+ * Takes       up to four digits, as COMM_CP= (client.h), or "*" for the one in which it writes.
  * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER for a text that is missing or longer. */
 ZOP_API ZOP_RC ZopSetCodePageU(ZOP_HANDLE connection, const VEM_UC* code_page);
 

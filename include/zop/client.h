@@ -71,13 +71,16 @@ extern "C" {
  *
  * An open has no time limit once the gateway has answered: while all programs of that id are busy,
  * it waits for minutes. Calls have none either, but a gateway that has gone without a word, or a
- * firewall that has forgotten the connection, ends them within 20 minutes.
+ * firewall that has forgotten the connection, ends them within 20 minutes. Where no name server
+ * answers and /etc/hosts lacks this host's own name, the first open or accept of each process takes
+ * ten seconds, also to a numeric address.
  *
- * A group is PUBLIC unless named. Its message server listens at the port MSSERV=, or else at the
- * service of /etc/services that has the system's name (vemmsTST). It has ten seconds for each
- * answer, and in all a minute and a second for each server that it lists, or eleven minutes. What
- * it says of the group is kept for as many seconds and logons as it allows, and a host's address
- * for a day, or until a connect to it fails.
+ * A group is PUBLIC unless named. GROUP=any is the first one that the message server lists, but not
+ * with QAP_MODE=1; GROUP=_A_N_Y_ leaves the choice to it. It listens at the port MSSERV=, or else
+ * at the service of /etc/services that has the system's name (vemmsTST). It has ten seconds for
+ * each answer, and in all a minute and a second for each server that it lists, or eleven minutes.
+ * What it says of the group is kept for as many seconds and logons as it allows, and a host's
+ * address for a day, or until a connect to it fails.
  *
  * If the chosen server is down, the open fails. The next open gets another one where the group
  * takes turns; where it takes the best, that may be the same one dozens of times. The server's port
@@ -214,10 +217,11 @@ ZOP_API ZOP_RC ZopCallReceiveTimedU(ZOP_HANDLE connection, const VEM_UC* functio
  * answer that is being written leaves first, as long as the caller goes on taking it; one that is
  * not begun is lost. No silent partner holds this up for more than three seconds, and none that
  * sends slowly for more than thirty.
- * 0 ends all, and every wait for a caller. But a thread that serves a call, is in a function or
- * awaits a reply finishes that, and only its next function fails. 0 DOES NOT WAIT FOR IT: join the
- * threads before main returns. If a partner stands still amid a message, only a close by the handle
- * ends the connection.
+ * 0 ends all, and every wait for a caller, for which it takes a tenth of a second. That includes
+ * the servers of other parts of the program: a part that only calls closes by its handles. But a
+ * thread that serves a call, is in a function or awaits a reply finishes that, and only its next
+ * function fails. 0 DOES NOT WAIT FOR IT: join the threads before main returns. If a partner stands
+ * still amid a message, only a close by the handle ends the connection.
  * Takes       any handle; one that is not in use is ignored.
  * Connection  closed, and its handle may be given to a later one. */
 ZOP_API void ZopCloseU(ZOP_HANDLE connection);
@@ -235,8 +239,10 @@ ZOP_API ZOP_RC ZopCallU(ZOP_HANDLE connection, const VEM_UC* function,
 
 /* Waits for the reply to a call. Calls back to installed functions are served meanwhile.
  * Takes, answers, frees and connection: as ZopCallReceiveU. The tables are those of the call. They
- * may have changed since, or be in other calls: the reply takes the place of all their lines. One
- * that is left out here stays as it is, so it may be another thread's by now. */
+ * may have changed since, or be in other calls: the reply takes the place of all their lines. But
+ * if the function calls back with its copy of a changed one, that arrives with other lines than it
+ * has sent, and ZOP_OK. One that is left out here stays as it is, so it may be another thread's by
+ * now. */
 ZOP_API ZOP_RC ZopReceiveU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables,
                            VEM_UC** exception);
 

@@ -40,11 +40,12 @@
  * A function without results answers too, with ZopSendDataU(connection, NULL, NULL).
  *
  * A function may also return and leave its answer to another thread, which may read the values and
- * call back too. Only one may answer: a second answer may pass for that of the next call. Meanwhile
- * ZopListenU answers ZOP_RETRY. But ZopDispatchU and ZopWaitForRequestU wait only for a read or
- * write that has begun, and ZopCloseU for an answer. Then they abort the call if it is still
- * unanswered: its caller is told so, and the other thread's next function fails. So such a server
- * listens before it dispatches:
+ * call back too. It then returns ZOP_OK: after any other code, a ZopCloseU(0) meanwhile ends the
+ * call, and its caller hears of a failure though the work is done. Only one may answer: a second
+ * answer may pass for that of the next call. Meanwhile ZopListenU answers ZOP_RETRY. But
+ * ZopDispatchU and ZopWaitForRequestU wait only for a read or write that has begun, and ZopCloseU
+ * for an answer. Then they abort the call if it is still unanswered: its caller is told so, and the
+ * other thread's next function fails. So such a server listens before it dispatches:
  *
  *     ZOP_RC rc;
  *     while ((rc = ZopListenU(connection)) == ZOP_RETRY) do_other_work();
@@ -141,7 +142,9 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  * deleted between two calls, the next call with it fails. It is one with the caller's: each message
  * takes changes of either to the other, parameter or not. So hand it to another thread only
  * together with the connection. A table that the answer hasn't named, and that is neither changed
- * nor deleted, comes again in the same way: so delete it once. */
+ * nor deleted, comes again in the same way: so delete it once.
+ * A call back may have given a table of the server's own to the caller. If he keeps it and sends it
+ * later, changes here between two calls make it arrive with other lines than his, and ZOP_OK. */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 
@@ -275,7 +278,8 @@ ZOP_API ZOP_RC ZopGetMetaDaten4GUIU(ZOP_HANDLE connection, ITAB_H fields, uint32
 /* ---- Other programs ------------------------------------------------------------------------- */
 
 /* Starts a program and does not wait for it. It is no child of the caller, and has neither its
- * terminal nor its open files.
+ * terminal nor its open files. But a caller that is the first process of a container inherits it:
+ * have an init there, or wait for it.
  * Takes       the program and its arguments, separated by blanks; double quotes keep blanks, and \"
  *             is a double quote. No shell is involved. A buffer for the reason, or NULL.
  * Answers     0, or 1 when it could not be started. So it is with "$SHELL/" and a document. */

@@ -35,8 +35,7 @@ enum { ZOP_TID_LENGTH = 24, ZOP_TID_UNITS = ZOP_TID_LENGTH + 1 };
 
 /* ---- What most callers need ----------------------------------------------------------------- */
 
-/* Makes a new id from random digits of this process, the time and a counter. No terminator is
- * written.
+/* Makes a new id from random digits, the time and a counter. No terminator is written.
  * Answers     ZOP_OK, or ZOP_INVALID_PARAMETER for NULL. */
 ZOP_API ZOP_RC ZopCreateLocalTransIDU(VEM_UC tid[ZOP_TID_LENGTH]);
 

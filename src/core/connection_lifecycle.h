@@ -46,7 +46,7 @@ ZopCntl* zop_close_unwanted(ZopCntl& connection);
 // Sends what has been written, tells the driver, closes and frees; handle 0 closes and frees all.
 // ZOPIO_ABORTED, or ZOPIO_ERROR_NOHANDLE.
 IoCode ox_zopabort(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
-// After a runtime error: the same without the queued output, and then all are closed and freed.
+// The same without the queued output, and then all are closed and freed.
 IoCode ox_zopabort_all(ZOP_HANDLE handle, const VEM_UC* module, u32 line);
 
 enum CancelMode : u32 { kCancelHard = 0, kCancelSoft = 1, kCancelAndClose = 2 };

@@ -14,7 +14,6 @@ IoCode ox_zopput(ZOP_HANDLE handle, u16 id, const void* data, u32 length);
 
 // A text, in the partner's code page unless that is UTF-16. ZOPIO_ERROR_CONVERSION or
 // ZOPIO_ERROR_REPLACEMENT when it has no form there; nothing is written then.
-// Callers rely on: it may take length times the partner's character size, and is cut beyond that.
 IoCode ox_zopput_string(ZOP_HANDLE handle, u16 id, const VEM_UC* text, u32 length);
 
 // The same two for secrets: a random seed, then the scrambled bytes. More than kMostScrambledBytes

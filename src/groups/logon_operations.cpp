@@ -12,7 +12,7 @@ using network::AddressText;
 
 namespace {
 
-// MsLogonData: type, port, address, four texts that each follow their length, and an end mark.
+// A logon: type, port, address, four texts that each follow their length, and an end mark.
 constexpr i32 kPortOffset = 2;
 constexpr i32 kAddressOffset = 4;
 constexpr i32 kTextsOffset = 8;

@@ -12,7 +12,7 @@ namespace {
 
 constexpr i32 kClientVersion = 3;
 
-// ---- The record (MsStatRecord) ---------------------------------------------------------------
+// ---- The record ------------------------------------------------------------------------------
 constexpr i32 kActiveOffset = 0;
 constexpr i32 kVersionOffset = 1;
 

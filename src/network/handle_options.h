@@ -10,7 +10,7 @@
 // time, mostly a quarter of an hour.
 i32 NiNoticeSilence(NiHandle hdl);
 
-// No program's call leads here yet.
+// No program's call leads here yet, except to NiSetSO_KeepAlive.
 // A get answers NIEINVAL for a null pointer.
 i32 NiGetSO_ReuseAddr(NiHandle hdl, u8* on);
 i32 NiSetSO_ReuseAddr(NiHandle hdl, u8 on);

@@ -1,5 +1,5 @@
 // memory.h
-// No program's call leads here yet, except to map_shared_memory.
+// No program's call leads here yet, except to the shared memory.
 // Memory outside the heap: whole pages whose access can be changed, alone or shared by processes
 // under a name.
 #pragma once
