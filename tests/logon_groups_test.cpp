@@ -140,6 +140,9 @@ TEST_F(LogonGroupOpen, AFailureNamesItsReasonButNoPassword) {
   expect_failure("Group SALES not found", "GROUP=SALES");
   expect_failure("127.0.0.2", "MSHOST=/H/127.0.0.2/S/1/W/hidden/H/ms");
   expect_failure("127.0.0.3", "MSHOST=127.0.0.3");
+  for (const std::string no_route : {"/h/ms/s/3600", "//H/ms"}) {
+    expect_failure("misplaced part of a route", "MSHOST=" + no_route);
+  }
 }
 
 TEST_F(LogonGroupOpen, AFaultAtAnyStepFailsThisOpenAlone) {
@@ -327,7 +330,10 @@ TEST_F(LogonGroupOpen, AHostThatIsNotFoundIsNamedAndHoldsUpNoOther) {
     EXPECT_EQ(others.back().wait_for(10s), std::future_status::ready);
   };
   EXPECT_EQ(call("LCHECK=0 MSHOST=ms"), "");  // the group is still known
+  EXPECT_TRUE(others.empty());
   expect_failure("hostname 'ms' unknown", "GROUP=SALES MSHOST=ms");
+  expect_failure("hostname 'ms' unknown", "MSHOST=ms MSSERV=1");  // another system's group
+  EXPECT_EQ(others.size(), 2u);
   expect_failure("hostname 'ms' unknown", "MSHOST=/H/ms/S/1/W/hidden/H/far");
 }
 

@@ -21,7 +21,7 @@ int run_alone(int index, int tests) {
 }
 
 int run_each_alone(int tests) {
-  int failed = 0;
+  int failed = 0, run = 0;
   for (int index = 0; index < tests; ++index) {
     std::fflush(nullptr);
     const pid_t child = fork();
@@ -29,10 +29,11 @@ int run_each_alone(int tests) {
     int status = 0;
     if (child < 0 || waitpid(child, &status, 0) != child) return EXIT_FAILURE;
     if (WIFEXITED(status) && WEXITSTATUS(status) == kNoTestLeft) break;
+    ++run;
     if (WIFSIGNALED(status)) std::printf("[  FAILED  ] by signal %d\n", WTERMSIG(status));
     failed += status != 0;
   }
-  std::printf("%d tests failed\n", failed);
+  std::printf("%d of %d tests failed\n", failed, run);
   return failed == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 

@@ -68,7 +68,7 @@ bool append_lines(ITAB_H target, ITAB_H source, VEM_UC padding) {
 // ---- ZOP_SYSTEM_INFO ----------------------------------------------------------------------------
 
 CodePage code_page_for(const ZopCntl* connection) {
-  if (!connection || connection->own_code_page[0] == u'*') return zop_settings.system_code_page;
+  if (!connection) return zop_settings.system_code_page;
   const bool is_unicode = connection->format.char_size == sizeof(VEM_UC);
   return is_unicode ? connection->own_code_page : connection->format.code_page;
 }

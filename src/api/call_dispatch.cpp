@@ -88,8 +88,8 @@ ZOP_RC zop_dispatch_internal(ZOP_HANDLE handle) {
 }
 
 ZOP_RC ZopDispatchU(ZOP_HANDLE connection) {
-  const ApiEntry entry(connection, u"ZopDispatch", kAcceptBroken, kNormalAfterWaiting,
-                       Use::kTakeCall);
+  static constexpr u32 kNormal[] = {ZOP_RETRY, ZOP_SYSTEM_CALLED, ZOP_CLOSED, 0};
+  const ApiEntry entry(connection, u"ZopDispatch", kAcceptBroken, kNormal, Use::kTakeCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   VEM_UC name[kCallNameUnits];
   ZOP_ONCALL handler = nullptr;

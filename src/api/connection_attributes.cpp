@@ -185,13 +185,14 @@ ZOP_RC ZopSetCodePageU(ZOP_HANDLE handle, const VEM_UC* code_page) {
   if (!zop_owner_check(handle)) return refuse(ZOP_NOT_OWNER);
   if (code_page == nullptr) return refuse(ZOP_INVALID_PARAMETER);
 
+  PartnerFormat& format = connection->format;
   const TextView text = code_page;
   if (text.starts_with(u'*')) {
     ZOP_TRACE(handle, u"\n>>> [%d] ZopSetCodePage identical to ZOP-partner \n", handle);
-    connection->own_code_page = {u'*'};
+    if (format.header_received) format.code_page = format.header_code_page;
   } else {
     ZOP_TRACE(handle, u"\n>>> [%d] ZopSetCodePage (%.4s)...\n", handle, code_page);
-    CodePage& page = connection->format.code_page;
+    CodePage& page = format.code_page;
     if (text.size() > page.size()) return refuse(ZOP_INVALID_PARAMETER);
     page.fill(u'0');
     std::ranges::copy_backward(text, page.end());

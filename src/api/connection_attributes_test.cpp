@@ -92,8 +92,12 @@ TEST_F(ConnectionAttributes, ASetCodePageIsAnnouncedWithTheNextMessage) {
   EXPECT_EQ(set(u"11000"), ZOP_INVALID_PARAMETER);
   EXPECT_EQ(set(nullptr), ZOP_INVALID_PARAMETER);
   EXPECT_EQ(set(u"*"), ZOP_OK);
-  EXPECT_EQ(text_of(partner), u"0120");
-  EXPECT_EQ(text_of(own), u"*");
+  EXPECT_EQ(text_of(partner), u"0120");  // which has told none yet
+  connection.format.header_received = true;
+  connection.format.header_code_page = code_page_of(u"1140");
+  EXPECT_EQ(set(u"*"), ZOP_OK);
+  EXPECT_EQ(text_of(partner), u"1140");
+  EXPECT_EQ(text_of(own), u"4103");
   EXPECT_EQ(std::tuple(replacement, mode, size), std::tuple(u'#', 1u, 2u));
   EXPECT_EQ(ZopSetCodePageU(0, u"1100"), ZOP_INVALID_HANDLE);
   EXPECT_EQ(ZopGetCodePagesInfoU(handle, own, header, partner, &replacement, nullptr, &size),

@@ -99,7 +99,7 @@ ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string, ZOP_ERROR_INFO_EX* error) {
   VEMIsHandle* stream;
   if (const i32 code = VEMIsCreateU(0, 0, &stream)) {
     zop_error_printf(0, u"Could not open log stream: VEMIsCreate returned %d", code);
-    zop_fill_error(*error, ZOP_ERROR_RESOURCE, u"Unable to allocate needed memory");
+    zop_fill_error(*error, ZOP_ERROR_RESOURCE, kNoMemory);
     return 0;
   }
   const StreamFile log(stream);
@@ -108,7 +108,7 @@ ZOP_HANDLE ZopOpenExU(const VEM_UC* connect_string, ZOP_ERROR_INFO_EX* error) {
   // Too large for the stack of a small thread.
   const std::unique_ptr<ParsedOptions> parsed(new (std::nothrow) ParsedOptions);
   if (!parsed) {
-    zop_fill_error(*error, ZOP_ERROR_RESOURCE, u"Unable to allocate needed memory");
+    zop_fill_error(*error, ZOP_ERROR_RESOURCE, kNoMemory);
     return 0;
   }
   return parse(connect_string, *parsed, error, log.get()) == 0

@@ -115,7 +115,7 @@ ZOP_HANDLE attempt(Open open) {
     return ZopCheckVersionsOfUsedLibsU() == ZOP_OK ? open() : 0;
   } catch (const std::bad_alloc&) {
     zop_set_io_error(ZOPIO_ERROR_NOMEM, __LINE__);
-    zop_set_message_quiet(u"Unable to allocate needed memory");
+    zop_set_message_quiet(kNoMemory);
     return 0;
   }
 }

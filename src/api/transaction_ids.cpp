@@ -6,41 +6,33 @@
 #include "core/last_error.h"
 #include "platform/clocks.h"
 #include "platform/lock.h"
-#include "platform/process.h"
 #include "platform/randomness.h"
 #include "text/formatted_text.h"
 
 namespace {
 
 // A unit with an id that was used before would be dropped as executed, so no id ever comes twice.
-// Random digits tell processes apart: containers share addresses and process numbers. The last two
-// fields tell the ids of one process apart. They are one number, which never goes back and keeps up
-// with the clock in 65536ths of a second.
+// Its last two fields tell the ids of one process apart. They are one number, which never goes back
+// and keeps up with the clock in 65536ths of a second. The digits before them are random, and drawn
+// for each id: copies of a process, as of a snapshot, share all that it has drawn before.
 class IdSource {
  public:
-  struct Id {
-    std::array<u32, 2> process;  // 32 bits and 16
+  struct Moment {
     u32 second;
     u16 count;
   };
 
-  Id next() {
+  Moment next() {
     constexpr u64 kSecond = 1'000'000'000;
     const auto ns = static_cast<u64>(platform::wall_clock_ns());
     const u64 now = (ns / kSecond << 16) + (ns % kSecond << 16) / kSecond;
-    const u32 own_number = platform::process_number();  // another in the child of a fork
     const platform::LockGuard guard(lock_);
-    if (std::exchange(drawn_by_, own_number) != own_number) {
-      process_ = {platform::random_number(), platform::random_number() >> 16};
-    }
     last_ = std::max(last_ + 1, now);
-    return {process_, static_cast<u32>(last_ >> 16), static_cast<u16>(last_)};
+    return {static_cast<u32>(last_ >> 16), static_cast<u16>(last_)};
   }
 
  private:
   platform::Lock lock_ = {};
-  std::array<u32, 2> process_ GUARDED_BY(lock_) = {};
-  u32 drawn_by_ GUARDED_BY(lock_) = 0;
   u64 last_ GUARDED_BY(lock_) = 0;
 };
 
@@ -48,8 +40,9 @@ class IdSource {
 constinit IdSource source;
 
 void make_tid(TidText& tid) {
-  const IdSource::Id id = source.next();
-  sprintfU16(tid, u"%08X%04X%08X%04X", id.process[0], id.process[1], id.second, id.count);
+  const IdSource::Moment moment = source.next();
+  sprintfU16(tid, u"%08X%04X%08X%04X", platform::random_number(), platform::random_number() >> 16,
+             moment.second, moment.count);
 }
 
 // A GUID is four words, and each of them six digits of this alphabet.

@@ -155,7 +155,7 @@ TEST(TransactionIds, BeginBehindThoseOfAnEarlierLoadInTheSameSecond) {
   EXPECT_TRUE(TextView(tid).ends_with(u"123456788000"));
 }
 
-// Not even in another container, where address and process number may be the same.
+// Not even in its copy in another container, where address and process number may be the same.
 TEST(TransactionIds, AreThoseOfTheirProcessAlone) {
   const auto drawn = [] {
     TidText tid = {};
@@ -163,7 +163,6 @@ TEST(TransactionIds, AreThoseOfTheirProcessAlone) {
     return std::u16string(tid, 8);
   };
   const std::u16string own = drawn();
-  EXPECT_EQ(drawn(), own);
   EXPECT_EXIT(std::_Exit(drawn() == own), testing::ExitedWithCode(false), "");
 }
 

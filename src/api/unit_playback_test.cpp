@@ -157,6 +157,18 @@ TEST_F(UnitTest, ArrivesWholeWhereverItsLinesEnd) {
   }
 }
 
+TEST_F(UnitTest, ArrivesAlsoWhenItsCallerWritesInThePartnersCodePage) {
+  for (const ZopOpenInfo& info : {unicode_open_info(), narrow_open_info()}) {
+    reconnect(info);
+    ASSERT_EQ(call(u"ZOP_PING"), ZOP_OK);
+    ASSERT_EQ(ZopSetCodePageU(client, u"*"), ZOP_OK);
+    EXPECT_EQ(call(u"ZOP_PING"), ZOP_OK);
+    EXPECT_EQ(send(), ZOP_OK);
+    EXPECT_EQ(std::exchange(booked, {}), std::vector<Bytes>(1, payload));
+    executed.clear();
+  }
+}
+
 TEST_F(UnitTest, FailsAndIsRolledBackHoweverItsFunctionFails) {
   const std::pair<ZOP_ONCALL, TextView> failures[] = {
       {[](ZOP_HANDLE h) { return ZopRaiseU(h, u"full"); }, u"FULL raised by external server"},

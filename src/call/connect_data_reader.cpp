@@ -41,16 +41,6 @@ void note_remote_program(ZOP_HANDLE handle, const VEM_UC* text, u32 units) {
   zop_stx_set_prog_func(handle, kRemoteProgram.data(), kRemoteProgram.size(), text, units);
 }
 
-// Hands at most so many units to note(handle, text, units).
-template <u32 kUnits, class Note>
-GetCode pass_text(ZopCntl& connection, u32 length, Note note) {
-  VEM_UC text[kUnits];
-  u32 units;
-  const GetCode result = read_text(connection, text, length, &units);
-  if (result == ZOPGET_OK) note(connection.handle, text, units);
-  return result;
-}
-
 // Who the partner is. A unit's is the one that has brought it, whatever the recorded calls say.
 GetCode read_identity(ZopCntl& connection, u32 id, u32 length, bool* skip) {
   if (connection.type == kTypePlayback) {
@@ -68,7 +58,7 @@ GetCode read_identity(ZopCntl& connection, u32 id, u32 length, bool* skip) {
     case kIdProgramName:
       return pass_text<64>(connection, length, note_remote_program);
     case kIdCallingUser:
-      return read_string<12>(connection, connection.statistics.caller, length);
+      return pass_text<12>(connection, length, zop_stx_set_caller);
     case kIdCallingClient:
       return read_string<3>(connection, connection.statistics.caller_client, length);
     case kIdSystemKind:
@@ -192,11 +182,6 @@ GetCode zop_read_connect_data(ZOP_HANDLE handle, u32 id, u32 length, bool* skip)
       break;
     case kIdDeltaOff:
       connection.delta.off = true;
-      break;
-    case kIdRecommendedCodePage:
-      if (connection.format.own_code_page_taken) {
-        ZOP_TRACE(connection, u"codepage '*' ist set, ignores backend recomendation\n");
-      }
       break;
     default:
       return read_identity(connection, id, length, skip);

@@ -132,13 +132,6 @@ TEST_F(ConnectData, APartnerMayName16CodePages) {
   }
 }
 
-TEST_F(ConnectData, AnAsteriskTakesThePartnersCodePage) {
-  connection().own_code_page = code_page_of(u"*   ");
-  ASSERT_EQ(receive(kLatin.header()), RCV_OK);
-  EXPECT_EQ(connection().own_code_page, code_page_of(u"1100"));
-  EXPECT_FALSE(connection().format.needs_conversion);
-}
-
 TEST_F(ConnectData, AClientChangesItsCodePageWhenTheMessageHasEnded) {
   const PartnerFormat& format = connection().format;
   ASSERT_EQ(receive(kLatin.header()), RCV_OK);

@@ -130,7 +130,8 @@ ZOP_RC ZopCancelU(ZOP_HANDLE connection, uint32_t cancel_type) {
 }
 
 ZOP_RC ZopCleanupContextU(ZOP_HANDLE connection) {
-  const ApiEntry entry(connection, u"ZopCleanupContext", Use::kCall);
+  static constexpr u32 kNormal[] = {ZOP_CLOSED, 0};
+  const ApiEntry entry(connection, u"ZopCleanupContext", kAcceptBroken, kNormal, Use::kCall);
   if (entry.refusal) return entry.answer(entry.refusal);
   ZopCntl& block = *entry.connection;
   ZOP_RC rc = ZOP_CLOSED;

@@ -61,10 +61,6 @@ void compare_with_own_format(ZopCntl& connection) {
   PartnerFormat& format = connection.format;
   format.byte_order_differs = format.byte_order != kOwnByteOrder;
   format.float_format_differs = format.byte_order_differs || format.float_format != kOwnFloatFormat;
-  if (connection.own_code_page[0] == u'*') {
-    format.own_code_page_taken = true;
-    connection.own_code_page = format.header_code_page;
-  }
   format.code_page_differs = format.header_code_page != connection.own_code_page;
   format.needs_conversion = format.float_format_differs || format.code_page_differs;
 }

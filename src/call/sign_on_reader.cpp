@@ -1,6 +1,7 @@
 #include "call/sign_on_reader.h"
 
 #include "call/value_reader.h"
+#include "core/call_statistics.h"
 
 namespace {
 
@@ -81,7 +82,7 @@ GetCode zop_read_connect_part(ZOP_HANDLE handle, u32 id, u32 length, bool* skip)
     case kIdCallerClient:
       return read_string<3>(connection, connection.statistics.caller_client, length);
     case kIdCallerUser:
-      return read_string<12>(connection, connection.statistics.caller, length);
+      return pass_text<12>(connection, length, zop_stx_set_caller);
     case kIdLogonTicket:
       if (connection.logon_handler) return read_owned(connection, logon.ticket, length);
       zop_release(logon.ticket);  // an older one must not pass for it

@@ -57,6 +57,16 @@ inline GetCode read_text(ZopCntl& connection, std::span<VEM_UC> field, u32 lengt
   return result;
 }
 
+// Hands at most so many units to note(handle, text, units).
+template <u32 kUnits, class Note>
+GetCode pass_text(ZopCntl& connection, u32 length, Note note) {
+  VEM_UC text[kUnits];
+  u32 units;
+  const GetCode result = read_text(connection, text, length, &units);
+  if (result == ZOPGET_OK) note(connection.handle, text, units);
+  return result;
+}
+
 // A name that fills the whole field is too long: ZOPGET_INVALID, a partner_fault.
 GetCode read_name_text(ZopCntl& connection, std::span<VEM_UC> field, u32 length, u32* units);
 

@@ -7,6 +7,7 @@
 #include "call/test_call_values.h"
 #include "call/test_conversation.h"
 #include "core/hooks.h"
+#include "core/last_error.h"
 #include "core/playback_driver.h"
 #include "core/test_containers.h"
 #include "platform/failing_allocations.h"
@@ -362,6 +363,18 @@ TEST_P(WholeCalls, ACallerHearsWhyItsDataCouldNotBeRead) {
     EXPECT_EQ(call(u"Z_SMALL", nullptr, nullptr, tables), ZOP_SYS_EXCEPTION);
     EXPECT_EQ(ToldError::ask().message, u"The received parameter T does not fit its place");
   }
+}
+
+TEST_P(WholeCalls, ACallerHearsThatThereIsNoMemoryForItsTable) {
+  functions[u"Z_FULL"] = [](ZOP_HANDLE server) {
+    FlightsParameter flights;
+    const FailingAllocation lines(2);  // the first is the table's own
+    return ZopGetDataU(server, nullptr, flights);
+  };
+  connect();
+  const OwnedTable table = table_of_flights(400);
+  EXPECT_EQ(call(u"Z_FULL", nullptr, nullptr, FlightsParameter(table.get())), ZOP_SYS_EXCEPTION);
+  EXPECT_EQ(ToldError::ask().message, kNoMemory);
 }
 
 TEST_P(WholeCalls, AServerHearsItTooWhenTheCallerHasGone) {

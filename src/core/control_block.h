@@ -95,8 +95,7 @@ struct PartnerFormat {
   bool byte_order_differs;
   bool float_format_differs;  // also when the byte order does
   bool code_page_differs;
-  bool needs_conversion;     // any of the three
-  bool own_code_page_taken;  // the own one was "*"
+  bool needs_conversion;  // any of the three
 
   CodePage code_page;  // in which this side writes to a partner of one byte a character
   u8 char_size;        // bytes a character: 1, 2 or 4
@@ -348,7 +347,7 @@ struct ZopCntl : ToldOptions {
 
   VEM_UC own_kind[2];  // as PartnerIdentity::kind
   VEM_UC own_release[5];
-  CodePage own_code_page;  // begins with '*': whatever the partner uses
+  CodePage own_code_page;
   PartnerFormat format;
   ConversionOptions conversion;
   PartnerIdentity partner;

@@ -12,7 +12,6 @@
 namespace {
 
 constexpr i32 kNothingToReport = 1;
-constexpr TextView kNoMemory = u"Unable to allocate needed memory";
 
 template <std::size_t N, class... A>
 void print(VEM_UC (&field)[N], Format<A...> format, A... arguments) {
@@ -298,7 +297,7 @@ ZOP_RC zop_with_reason(const VEM_UC* function, ZOP_RC code) {
   } else if (code == ZOP_CALL_NOT_SUPPORTED) {
     zop_note_refusal(u"%s: this is not supported", function);
   } else if (code == ZOP_MEMORY_INSUFFICIENT) {
-    zop_note_refusal(u"Unable to allocate needed memory");
+    zop_note_refusal(kNoMemory);
     zop_set_error_group(ZOP_ERROR_RESOURCE);
   }
   return code;

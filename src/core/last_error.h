@@ -19,6 +19,9 @@ enum LastErrorMode : u32 {
 i32 zop_get_error_info_ex(ZOP_ERROR_INFO_EX* info, LastErrorMode mode);
 i32 zop_get_error_info(ZOP_ERROR_INFO* info, LastErrorMode mode);
 
+// What a program or a partner reads when that was the reason.
+inline constexpr VEM_UC kNoMemory[] = u"Unable to allocate needed memory";
+
 // Before a call or receive, or an older failure would be told in place of its own.
 void zop_clear_last_error();
 // The same for an exception that a partner has raised, too.

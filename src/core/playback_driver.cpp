@@ -128,13 +128,12 @@ class Playback {
   bool failed_ = false;
 };
 
-void copy_partner_format(ZopCntl& playback, const ZopCntl& outer) {
+void copy_code_pages(ZopCntl& playback, const ZopCntl& outer) {
+  playback.own_code_page = outer.own_code_page;
   playback.format.code_page = outer.format.code_page;
   playback.format.char_size = outer.format.char_size;
   playback.format.first_char_size = outer.format.first_char_size;
 }
-
-bool has_own_code_page(const ZopCntl& connection) { return connection.own_code_page[0] != u'*'; }
 
 void copy_options(ZopCntl& playback, const ZopCntl& outer) {
   playback.traced = outer.traced;
@@ -145,10 +144,7 @@ void copy_options(ZopCntl& playback, const ZopCntl& outer) {
 
 void prepare_recording(ZopCntl& playback, ZopCntl& outer) {
   copy_options(playback, outer);
-  if (has_own_code_page(outer)) {
-    playback.own_code_page = outer.own_code_page;
-    copy_partner_format(playback, outer);
-  }
+  copy_code_pages(playback, outer);
   // Callers rely on: the switch moves to the recorded call. The call that ships it is converted.
   if (outer.conversion.off) {
     playback.conversion.off = playback.conversion.set_by_program = true;
@@ -193,8 +189,7 @@ void prepare_replay(ZopCntl& playback, const ZopCntl& outer) {
   playback.unit = outer.unit.is_for_this_thread()
                       ? outer.unit
                       : UnitOfWork{.call_number = 1, .state = zop_get_globals()->playback_state};
-  if (has_own_code_page(outer)) playback.own_code_page = outer.own_code_page;
-  copy_partner_format(playback, outer);
+  copy_code_pages(playback, outer);
   copy_options(playback, outer);
   copy_partner(playback, outer);
   copy_caller(playback, outer);

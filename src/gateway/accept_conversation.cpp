@@ -290,6 +290,7 @@ u32 register_for_one(const VEM_UC* tpname, const GatewayArguments& gateway, u8* 
   if (code == CM_OK) {
     STISearchConv(conversation_id, 0)->reg_own = 1;
   } else if (code == CM_VEM_TIMEOUT_RETRY || code == CM_DEALLOCATED_ABEND) {
+    if (code == CM_VEM_TIMEOUT_RETRY) cpic::fail<TP_NOTREGISTERED>(code, handle, seconds);
     const cpic::KeptError kept;
     VEM_CMUNREGTP(handle, nullptr);
   }

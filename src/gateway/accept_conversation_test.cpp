@@ -283,6 +283,9 @@ TEST_F(AcceptConversation, ARegistrationByArgumentsEndsWithItsConversationOrItsT
         {u"TP=ORDERS", u"GWHOST=127.0.0.1", u"GWSERV=" + service, called ? u"" : u"TIMEOUT=0"});
     gateway.wait();
     EXPECT_EQ(code, called ? CM_OK : CM_VEM_TIMEOUT_RETRY);
+    if (!called) {
+      EXPECT_EQ(error_field(ERR_FLD_RC), std::to_string(TP_NOTREGISTERED));
+    }
     STIDEAL(STISearchConv(id, 0));
     EXPECT_EQ(next_message().size(), 512u);
     EXPECT_EQ(next_request(), appc::VEM_ACCPTP);

@@ -132,11 +132,19 @@ struct Silence {
   i64 end_ns;
 };
 
+// Then nobody will be asked. While another open has its turn, that cannot be told.
+bool knows_group(const Request& request) {
+  if (!platform::lock_try_enter(&zop_cpix_lock)) return false;
+  const platform::LockGuard guard(zop_cpix_lock, platform::kAlreadyEntered);
+  return ox_zopLbIsStored(&request.info, &request.options);
+}
+
 // Whether there is an address to connect to, which for a route is that of its first host. It stays
-// in the cache for the connect.
+// in the cache for the connect, which also tells what is wrong with a route that begins otherwise.
 bool finds_message_server(const Request& request) {
   TextView first = text_of(request.options.host);
   if (first.starts_with(kHostMark)) first.remove_prefix(kHostMark.size());
+  if (is_route(first)) return true;
   decltype(request.options.host) host;
   set_text(host, up_to_slash(first));
   u32 address;
@@ -148,7 +156,8 @@ bool finds_message_server(const Request& request) {
 i32 ask_in_turn(const Request& request) {
   static constinit std::array<Silence, 32> silences GUARDED_BY(zop_cpix_lock) = {};
   const std::size_t server = message_server_of(request);
-  const bool is_found = finds_message_server(request);  // before the turn: name servers may be slow
+  // Before the turn: name servers may be slow.
+  const bool is_found = knows_group(request) || finds_message_server(request);
   const i64 start_ns = platform::monotonic_ns();
   const platform::Deadline deadline(kBalancingTimeoutMs);
   const platform::LockGuard guard(zop_cpix_lock);

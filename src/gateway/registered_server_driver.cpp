@@ -78,7 +78,6 @@ void forget_connect_data(ZopCntl& connection) {
 
 // What the caller, or a function that served it, has changed about the connection's characters.
 void forget_conversion(ZopCntl& connection) {
-  if (connection.format.own_code_page_taken) connection.own_code_page[0] = u'*';
   if (connection.conversion.off) {
     ZOP_TRACE(connection, u"\n>>>* Convert Flag set to 0 (convert char data)<<<*\n\n");
   }

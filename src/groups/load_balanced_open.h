@@ -26,6 +26,9 @@ i32 ox_zopLbGetServer(ZopOpenInfo* info, u32* address, ZopOpenOptions* options);
 i32 ox_zopLbGetServerQap(ZopOpenInfo* info, ZopOpenOptions* options, const VEM_UC*,
                          VEM_UC* qap_name, u32* address);
 
+// Whether a choice in the open's group needs no message server.
+bool ox_zopLbIsStored(const ZopOpenInfo* info, const ZopOpenOptions* options);
+
 // What the two do when ZOP_LOAD_BALANCING_4X is set: they take the group's favourite.
 // Callers rely on: these ignore the options' message-server service.
 i32 ox_zopLbGetServer4x(ZopOpenInfo* info, ZopOpenOptions* options, u32* address);

@@ -459,6 +459,21 @@ i32 LgGroupQap(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, V
                      is_balanced, name);
 }
 
+bool LgIsStored(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group) {
+  Question question = {.host = host,
+                       .service = service,
+                       .group = group,
+                       .version = kLgAnyVersion,
+                       .now = platform::wall_clock_seconds()};
+  u16 port;
+  if (!question.is_routed() && NiServToNo(service, &port) != 0)
+    return false;  // the choice tells it
+  return find_service_number(question) == 0 &&
+         std::ranges::any_of(table(), [&](const LgGroupEntry& entry) {
+           return holds(entry, question) && !has_expired(entry, question.now);
+         });
+}
+
 i32 LgGroupV(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, i32 version,
              u32 argument, VEM_UC* address, u16* port, VEM_UC* release, bool* is_balanced,
              VEM_UC* name) {

@@ -17,6 +17,9 @@ i32 LgGroup(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, VEM_
 i32 LgGroupQap(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, VEM_UC* address,
                u16* port, VEM_UC* release, VEM_UC* qap_name, bool* is_balanced, VEM_UC* name);
 
+// Whether the group's last reading still holds, so that a choice asks nobody.
+bool LgIsStored(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group);
+
 // A version from 0 on goes to the filter hooks with its argument, and has an entry of its own.
 i32 LgGroupV(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, i32 version,
              u32 argument, VEM_UC* address, u16* port, VEM_UC* release, bool* is_balanced,

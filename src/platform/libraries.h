@@ -26,6 +26,6 @@ void write_path_beside(const char* name, std::span<char> path);
 
 // The calling thread's last failure of the three calls above; a success does not clear it.
 i32 last_system_error();
-std::string last_system_error_text();
+const char* last_system_error_text();
 
 }  // namespace platform

@@ -64,6 +64,6 @@ void write_path_beside(const char* name, std::span<char> path) {
 }
 
 i32 last_system_error() { return last_error; }
-std::string last_system_error_text() { return last_error_text; }
+const char* last_system_error_text() { return last_error_text; }
 
 }  // namespace platform

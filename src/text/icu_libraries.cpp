@@ -75,6 +75,7 @@ void* open_icu_common_library(const char* directory) {
                 "   the environment variable \"%s\":\n"
                 "   %s, %s, %s",
                 kSearchVariable, kIcu.common_library, kIcu.data_library, kIcu.collation_library);
+  STARTUP_TRACE(STARTUP_LOW, "%s", platform::last_system_error_text());
   return nullptr;
 }
 
@@ -95,6 +96,7 @@ void* open_icu_collation_library(const char* directory) {
     }
   }
   STARTUP_TRACE(STARTUP_LOW, "Could not open the ICU i18n library");
+  STARTUP_TRACE(STARTUP_LOW, "%s", platform::last_system_error_text());
   return nullptr;
 }
 
