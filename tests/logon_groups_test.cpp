@@ -331,9 +331,12 @@ TEST_F(LogonGroupOpen, AHostThatIsNotFoundIsNamedAndHoldsUpNoOther) {
   };
   EXPECT_EQ(call("LCHECK=0 MSHOST=ms"), "");  // the group is still known
   EXPECT_TRUE(others.empty());
-  expect_failure("hostname 'ms' unknown", "GROUP=SALES MSHOST=ms");
-  expect_failure("hostname 'ms' unknown", "MSHOST=ms MSSERV=1");  // another system's group
-  EXPECT_EQ(others.size(), 2u);
+  const std::string protection = "QAP_MODE=1 QAP_PARTNERNAME=p:x QAP_LIB=";
+  for (const std::string& unknown :  // a group, that of another system, and its Qap names
+       {"GROUP=SALES"s, "MSSERV=1"s, protection + stand_in::kPlainMechanism}) {
+    expect_failure("hostname 'ms' unknown", "MSHOST=ms " + unknown);
+  }
+  EXPECT_EQ(others.size(), 3u);
   expect_failure("hostname 'ms' unknown", "MSHOST=/H/ms/S/1/W/hidden/H/far");
 }
 

@@ -75,12 +75,12 @@ extern "C" {
  * answers and /etc/hosts lacks this host's own name, the first open or accept of each process takes
  * ten seconds, also to a numeric address.
  *
- * A group is PUBLIC unless named. GROUP=any is the first one that the message server lists, but not
- * with QAP_MODE=1; GROUP=_A_N_Y_ leaves the choice to it. It listens at the port MSSERV=, or else
- * at the service of /etc/services that has the system's name (vemmsTST). It has ten seconds for
- * each answer, and in all a minute and a second for each server that it lists, or eleven minutes.
- * What it says of the group is kept for as many seconds and logons as it allows, and a host's
- * address for a day, or until a connect to it fails.
+ * A group is PUBLIC unless named. GROUP=any is the first one that the message server lists (with
+ * QAP_MODE=1 a name like any other); GROUP=_A_N_Y_ leaves the choice of the server to it. The
+ * message server listens at the port MSSERV=, or else at the service of /etc/services that has the
+ * system's name (vemmsTST). It has ten seconds for each answer, and in all a minute and a second
+ * for each server that it lists, or eleven minutes. What it says of the group is kept for as many
+ * seconds and logons as it allows, and a host's address for a day, or until a connect to it fails.
  *
  * If the chosen server is down, the open fails. The next open gets another one where the group
  * takes turns; where it takes the best, that may be the same one dozens of times. The server's port
@@ -239,10 +239,10 @@ ZOP_API ZOP_RC ZopCallU(ZOP_HANDLE connection, const VEM_UC* function,
 
 /* Waits for the reply to a call. Calls back to installed functions are served meanwhile.
  * Takes, answers, frees and connection: as ZopCallReceiveU. The tables are those of the call. They
- * may have changed since, or be in other calls: the reply takes the place of all their lines. But
- * if the function calls back with its copy of a changed one, that arrives with other lines than it
- * has sent, and ZOP_OK. One that is left out here stays as it is, so it may be another thread's by
- * now. */
+ * may have changed since, or be in other calls: the reply takes the place of all their lines. One
+ * that is left out here stays as it is, so it may be another thread's by now. But leave the tables
+ * of earlier calls as they are meanwhile: if the server has kept one and calls back with it, it
+ * arrives with other lines than were sent, and ZOP_OK. */
 ZOP_API ZOP_RC ZopReceiveU(ZOP_HANDLE connection, const ZOP_PARAMETER* exporting, ZOP_TABLE* tables,
                            VEM_UC** exception);
 

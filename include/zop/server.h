@@ -40,9 +40,9 @@
  * A function without results answers too, with ZopSendDataU(connection, NULL, NULL).
  *
  * A function may also return and leave its answer to another thread, which may read the values and
- * call back too. It then returns ZOP_OK: after any other code, a ZopCloseU(0) meanwhile ends the
- * call, and its caller hears of a failure though the work is done. Only one may answer: a second
- * answer may pass for that of the next call. Meanwhile ZopListenU answers ZOP_RETRY. But
+ * call back too. It then returns ZOP_OK: if ZopCloseU(0) was called while it ran, any other code
+ * ends the call, and its caller hears of a failure though the work is done. Only one may answer: a
+ * second answer may pass for that of the next call. Meanwhile ZopListenU answers ZOP_RETRY. But
  * ZopDispatchU and ZopWaitForRequestU wait only for a read or write that has begun, and ZopCloseU
  * for an answer. Then they abort the call if it is still unanswered: its caller is told so, and the
  * other thread's next function fails. So such a server listens before it dispatches:
@@ -143,8 +143,9 @@ ZOP_API ZOP_RC ZopDispatchU(ZOP_HANDLE connection);
  * takes changes of either to the other, parameter or not. So hand it to another thread only
  * together with the connection. A table that the answer hasn't named, and that is neither changed
  * nor deleted, comes again in the same way: so delete it once.
- * A call back may have given a table of the server's own to the caller. If he keeps it and sends it
- * later, changes here between two calls make it arrive with other lines than his, and ZOP_OK. */
+ * A table of the server's own that a call back has given to the caller is one with his too, if he
+ * keeps it and sends it later: changed here between two calls, it arrives with other lines than he
+ * has sent, and ZOP_OK. */
 ZOP_API ZOP_RC ZopGetDataU(ZOP_HANDLE connection, const ZOP_PARAMETER* importing,
                            ZOP_TABLE* tables);
 

@@ -37,16 +37,16 @@
  * dev_zop.trc in $ZOP_TRACE_DIR or the working directory, calls the program's error hook
  * (settings.h), breaks off all connections, names the error on standard error and ends the process
  * by abort(). The process also ends if the library finds no memory or descriptor at its first use,
- * or not its release of ICU at the first function that needs it, such as an open. A program that
- * calls chroot calls ZopInitU before.
+ * or if its release of ICU is missing at the first function that needs it, such as an open. A
+ * program that calls chroot calls ZopInitU before.
  *
  * Stack. A thread that opens connections, calls or serves needs 128 KB, and 512 KB where partners
  * call back: up to 64 calls of each side may lie within one another. What a program's own functions
  * and a GSS-API library take comes on top.
  *
- * Fibers. The last error, a wait, and who a unit's user is belong to the thread. So functions,
- * handlers and channels of a program must not switch to another stack of their thread that uses the
- * library too: one could pass for the other, also in a logon check.
+ * Fibers. The last error, a wait and the user of a unit belong to the thread. So functions,
+ * handlers and channels of the program must not switch to another fiber of their thread that uses
+ * the library too: one would be taken for the other, also by the logon check.
  *
  * The environment. Most variables (settings.h) are read when the library is loaded, so before main
  * begins.

@@ -163,6 +163,7 @@ TEST(TransactionIds, AreThoseOfTheirProcessAlone) {
     return std::u16string(tid, 8);
   };
   const std::u16string own = drawn();
+  EXPECT_NE(drawn(), own);  // or a copy would go on with it
   EXPECT_EXIT(std::_Exit(drawn() == own), testing::ExitedWithCode(false), "");
 }
 

@@ -114,24 +114,23 @@ void record(GetCode code, u32 line = std::source_location::current().line()) {
 }
 
 // Whoever waits for the answer to a call that could not be read.
-void tell_caller(ZOP_HANDLE handle, const ZopRecvDesc& descriptor, GetCode code) {
+void tell_caller(ZOP_HANDLE handle, const ZopRecvDesc& descriptor) {
   const ZopCntl* connection = connection_of(handle, descriptor);
   if (!connection || connection->type == kTypePlayback || zop_has_ended(*connection) ||
       connection->calls.owed == 0 || zop_awaits_reply(*connection)) {
     return;
   }
   const KeptFailure reason;  // the caller may have gone
-  const bool lacks_memory = code == ZOPGET_NO_MEMORY && reason.message()[0] == 0;
-  const VEM_UC* const text = lacks_memory ? kNoMemory : reason.message();
-  if (*text == 0) return;
-  zop_tell_partner(handle, text);
+  if (reason.message()[0] == 0) return;
+  zop_tell_partner(handle, reason.message());
   if (connection_of(handle, descriptor)) ox_zopflush(handle);
 }
 
 ReceiveResult fail(ZOP_HANDLE handle, GetCode code, ZopRecvDesc* descriptor,
                    ZopErrorCallback on_error) {
   if (code != ZOPGET_CLOSED) record(code);
-  if (code != ZOPGET_CLOSED && code != ZOPGET_READ_ERROR) tell_caller(handle, *descriptor, code);
+  if (code == ZOPGET_NO_MEMORY && zop_get_message()[0] == 0) zop_set_message_quiet(kNoMemory);
+  if (code != ZOPGET_CLOSED && code != ZOPGET_READ_ERROR) tell_caller(handle, *descriptor);
   switch (code) {
     case ZOPGET_NO_MEMORY:
       return rcv_memory(handle, descriptor, on_error);

@@ -134,8 +134,8 @@ struct Silence {
 
 // Then nobody will be asked. While another open has its turn, that cannot be told.
 bool knows_group(const Request& request) {
-  if (!platform::lock_try_enter(&zop_cpix_lock)) return false;
-  const platform::LockGuard guard(zop_cpix_lock, platform::kAlreadyEntered);
+  if (!platform::lock_is_open(&zop_cpix_lock)) return false;
+  const platform::LockGuard guard(zop_cpix_lock);
   return ox_zopLbIsStored(&request.info, &request.options);
 }
 

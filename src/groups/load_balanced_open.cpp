@@ -169,8 +169,8 @@ bool ox_zopLbIsStored(const ZopOpenInfo* info, const ZopOpenOptions* options) {
   VEM_UC named_service[16];
   ox_zopLbMsService(info, options, &host, named_service);
   const bool has_service = options->message_server_service[0] != 0;
-  return LgIsStored(host, has_service ? options->message_server_service : named_service,
-                    group.text);
+  return LgIsStored(host, has_service ? options->message_server_service : named_service, group.text,
+                    options->qap_mode == 1);
 }
 
 i32 ox_zopLbGetServer(ZopOpenInfo* info, u32* address, ZopOpenOptions* options) {

@@ -459,19 +459,24 @@ i32 LgGroupQap(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, V
                      is_balanced, name);
 }
 
-bool LgIsStored(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group) {
+bool LgIsStored(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, bool wants_qap) {
   Question question = {.host = host,
                        .service = service,
                        .group = group,
                        .version = kLgAnyVersion,
                        .now = platform::wall_clock_seconds()};
-  u16 port;
-  if (!question.is_routed() && NiServToNo(service, &port) != 0)
-    return false;  // the choice tells it
-  return find_service_number(question) == 0 &&
-         std::ranges::any_of(table(), [&](const LgGroupEntry& entry) {
-           return holds(entry, question) && !has_expired(entry, question.now);
-         });
+  // A failure is left to the choice, which tells it.
+  if (question.is_routed() ? find_service_number(question)
+                           : NiServToNo(service, &question.service_number)) {
+    return false;
+  }
+  const auto lacks_qap_name = [](const LgServerLbRec& server) {
+    return server.qap_state == LG_QAP_NOT_ASKED;
+  };
+  return std::ranges::any_of(table(), [&](const LgGroupEntry& entry) {
+    return holds(entry, question) && !has_expired(entry, question.now) &&
+           !(wants_qap && std::ranges::any_of(members_of(entry), lacks_qap_name));
+  });
 }
 
 i32 LgGroupV(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, i32 version,

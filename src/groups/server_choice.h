@@ -17,8 +17,9 @@ i32 LgGroup(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, VEM_
 i32 LgGroupQap(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, VEM_UC* address,
                u16* port, VEM_UC* release, VEM_UC* qap_name, bool* is_balanced, VEM_UC* name);
 
-// Whether the group's last reading still holds, so that a choice asks nobody.
-bool LgIsStored(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group);
+// Whether the group's last reading still holds, also that of its servers' Qap names if these are
+// wanted, so that a choice asks nobody.
+bool LgIsStored(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, bool wants_qap);
 
 // A version from 0 on goes to the filter hooks with its argument, and has an entry of its own.
 i32 LgGroupV(const VEM_UC* host, const VEM_UC* service, const VEM_UC* group, i32 version,

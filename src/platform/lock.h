@@ -115,12 +115,9 @@ inline bool lock_is_open(const Lock* lock) {
 inline void lock_init(Lock* lock) { *lock = {}; }
 inline void lock_delete([[maybe_unused]] Lock* lock) { LOCK_NOTE(__tsan_mutex_destroy(lock, 0)); }
 
-enum AlreadyEntered { kAlreadyEntered };  // by lock_try_enter
-
 class [[nodiscard]] LOCK_HOLDER LockGuard {
  public:
   explicit LockGuard(Lock& lock) ACQUIRES(lock) : lock_(lock) { lock_enter(&lock_); }
-  LockGuard(Lock& lock, AlreadyEntered) REQUIRES(lock) : lock_(lock) {}
   ~LockGuard() RELEASES() { lock_leave(&lock_); }
   LockGuard(const LockGuard&) = delete;
   LockGuard& operator=(const LockGuard&) = delete;
