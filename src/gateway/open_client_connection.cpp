@@ -136,7 +136,7 @@ struct Silence {
 bool knows_group(const Request& request) {
   if (!platform::lock_is_open(&zop_cpix_lock)) return false;
   const platform::LockGuard guard(zop_cpix_lock);
-  return ox_zopLbIsStored(&request.info, &request.options);
+  return ox_zopLbIsStored(&request.info, &request.options, request.is_protected());
 }
 
 // Whether there is an address to connect to, which for a route is that of its first host. It stays

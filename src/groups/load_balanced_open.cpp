@@ -163,14 +163,14 @@ i32 balance(ZopOpenInfo& info, ZopOpenOptions& options, VEM_UC* qap_name, bool i
 
 }  // namespace
 
-bool ox_zopLbIsStored(const ZopOpenInfo* info, const ZopOpenOptions* options) {
+bool ox_zopLbIsStored(const ZopOpenInfo* info, const ZopOpenOptions* options, bool is_protected) {
   const GroupName group(unquoted_group(*info));
   const VEM_UC* host;
   VEM_UC named_service[16];
   ox_zopLbMsService(info, options, &host, named_service);
   const bool has_service = options->message_server_service[0] != 0;
   return LgIsStored(host, has_service ? options->message_server_service : named_service, group.text,
-                    options->qap_mode == 1);
+                    is_protected);
 }
 
 i32 ox_zopLbGetServer(ZopOpenInfo* info, u32* address, ZopOpenOptions* options) {

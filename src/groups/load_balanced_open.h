@@ -27,7 +27,7 @@ i32 ox_zopLbGetServerQap(ZopOpenInfo* info, ZopOpenOptions* options, const VEM_U
                          VEM_UC* qap_name, u32* address);
 
 // Whether a choice in the open's group needs no message server.
-bool ox_zopLbIsStored(const ZopOpenInfo* info, const ZopOpenOptions* options);
+bool ox_zopLbIsStored(const ZopOpenInfo* info, const ZopOpenOptions* options, bool is_protected);
 
 // What the two do when ZOP_LOAD_BALANCING_4X is set: they take the group's favourite.
 // Callers rely on: these ignore the options' message-server service.
