@@ -137,10 +137,14 @@ void use_secure_gateway(ZopOpenInfo& info) {
   set_text(info.gateway_service, GatewayServiceName(text_of(info.system_number), true).text);
 }
 
+const VEM_UC* chosen_service(const ZopOpenOptions& options, const VEM_UC* named) {
+  return options.message_server_service[0] != 0 ? options.message_server_service : named;
+}
+
 i32 balance(ZopOpenInfo& info, ZopOpenOptions& options, VEM_UC* qap_name, bool is_protected,
             u32* address_bytes) {
   Consultation ms(info, options);
-  if (options.message_server_service[0] != 0) ms.service = options.message_server_service;
+  ms.service = chosen_service(options, ms.service);
   if (!ms.is_ready) return kBalancingNotStarted;
   TextView wanted = unquoted_group(info);
   if (!is_protected && asks_for_any(info)) {
@@ -168,9 +172,7 @@ bool ox_zopLbIsStored(const ZopOpenInfo* info, const ZopOpenOptions* options, bo
   const VEM_UC* host;
   VEM_UC named_service[16];
   ox_zopLbMsService(info, options, &host, named_service);
-  const bool has_service = options->message_server_service[0] != 0;
-  return LgIsStored(host, has_service ? options->message_server_service : named_service, group.text,
-                    is_protected);
+  return LgIsStored(host, chosen_service(*options, named_service), group.text, is_protected);
 }
 
 i32 ox_zopLbGetServer(ZopOpenInfo* info, u32* address, ZopOpenOptions* options) {
